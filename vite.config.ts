@@ -5,10 +5,13 @@ import { defineConfig, type Plugin } from "vite";
 import { manualPages } from "./web-ui/settings/help/manual-pages.js";
 import { firstPaint } from "./web-ui/theme/first-paint.js";
 
-/** A running server to talk to while the page is served with hot reload. */
+/** The running server to which calls are forwarded while Vite serves the page with hot reload. */
 const serverAddress = `http://127.0.0.1:${process.env.PLENARA_DEV_SERVER_PORT ?? "7890"}`;
 
-/** The package marks the calls that bind its keys as pure, so that the bundler would drop them all. */
+/**
+ * Keeps the key bindings of the Emacs package. The package marks the calls that create them as pure, so the bundler
+ * would drop them.
+ */
 function keepEmacsKeys(): Plugin {
   return {
     name: "keep-emacs-keys",
@@ -25,14 +28,14 @@ export default defineConfig({
   build: {
     outDir: resolve(import.meta.dirname, "dist/web-ui"),
     emptyOutDir: true,
-    // What loads first is kept small by a test; the rest loads on demand.
+    // A test limits the size of what the page loads first. Everything else is loaded on demand and may be larger.
     chunkSizeWarningLimit: 1_500,
     target: "es2022",
     rolldownOptions: {
-      // A package of the Lab's canvas speaks to a compiler that is not used here.
+      // A package of the Lab's canvas contains an instruction for a compiler that we don't use.
       checks: { moduleLevelDirective: false },
       output: {
-        // The server lets browsers keep only names that carry a hexadecimal hash.
+        // The server only lets browsers cache files that have a hexadecimal hash in their name.
         hashCharacters: "hex",
         entryFileNames: "assets/[name].[hash:10].js",
         chunkFileNames: "assets/[name].[hash:10].js",

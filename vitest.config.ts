@@ -3,14 +3,15 @@ import react from "@vitejs/plugin-react";
 import { defineConfig } from "vitest/config";
 import { manualPages } from "./web-ui/settings/help/manual-pages.js";
 
-/** Unit tests lie beside their file; flows run the built program and a real browser. */
+/** Unit tests are next to the file that they test. Flows run the built program and a real browser. */
 export default defineConfig({
   plugins: [react(), manualPages()],
   test: {
-    // Most tests wait for programs and pages rather than compute. With the same number for both projects they share
-    // one pool: the flows, which take longest, begin, and the unit tests fill up what they leave free.
+    // Most tests wait for programs and pages, so run as many at once as the processor can. Both projects have the same
+    // number, so that they share these workers. The flows take longest and start first, and the unit tests use the
+    // workers that become free.
     maxWorkers: availableParallelism(),
-    // Limits are for what never comes, and not for how fast a busy machine is.
+    // Only ends a wait for something that never happens. Must not depend on how fast a busy machine is.
     expect: { poll: { timeout: 30_000 } },
     projects: [
       {

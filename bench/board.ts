@@ -47,7 +47,7 @@ function changeOfCard(): Promise<Measured> {
   });
 }
 
-/** Sends 20 queries at a time, because a single one is too short for the clock. */
+/** Times 20 queries together, because a single one is too short for the clock. */
 function dependencies(): Promise<Measured> {
   return withSite(async (site) => {
     const server = await startServer(site.place);

@@ -31,7 +31,7 @@ function writePackage(workspace: string): string[] {
   });
 }
 
-/** The page asks for the draft every few seconds. */
+/** Measures reading a chip's draft, because the page asks for it every few seconds. */
 function draft(): Promise<Measured> {
   return withSite(async ({ place }) => {
     const ctx = createServerContext(await loadConfig());

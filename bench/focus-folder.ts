@@ -59,7 +59,9 @@ function search(): Promise<Measured> {
   });
 }
 
-/** Measures a folder full of untracked files, as after installing packages without a `.gitignore`. */
+/**
+ * Measures the longest stops in a folder full of untracked files, as after installing packages without a `.gitignore`.
+ */
 function stopsBesideUntracked(): Promise<Measured> {
   return withSite(async ({ place, repo }) => {
     for (let at = 0; at < FILES; at++) {

@@ -8,7 +8,7 @@ import { fillRepo, run, withSite } from "./site.js";
 
 const FILES = 50_000;
 
-/** Returns the milliseconds from calling `start` until the agent runs that it starts. */
+/** Returns the milliseconds from calling `start` until its agent runs. */
 async function untilAgent({ place }: Site, start: () => Promise<unknown>): Promise<number> {
   const began = Date.now();
   const isIt = ({ at, terminal }: AgentLogEntry) => terminal === true && Date.parse(at) >= began;
@@ -28,7 +28,7 @@ function spawnInRecordedFolder(): Promise<Measured> {
     const call = (name: string, more = {}) =>
       mutate<unknown>(server.url, `focus.${name}`, { sessionId, ...more });
     const spawn = () => call("spawn", { mode: "fresh" });
-    // The first start takes a snapshot of the whole folder.
+    // Don't measure the first start, because it takes a snapshot of the whole folder.
     await spawn();
     await call("kill");
     let count = 0;

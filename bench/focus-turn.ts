@@ -41,7 +41,7 @@ export const focusTurnRow: Row = {
       await fillRepo(site, FILES);
       const server = await startWatchedServer(site.place);
       const rounds: Measured[] = [];
-      // In the first round the server also loads its procedures.
+      // Take the median of several rounds, because in the first one the server also loads its procedures.
       for (let round = 0; round < 3; round++) {
         rounds.push(await stopOfTurn(server, site.place.agentDir, site.repo));
       }

@@ -27,7 +27,7 @@ function startOfCard(): Promise<Measured> {
       5,
       async () => {
         const name = `by-hand-${count++}`;
-        // If this worktree were among those of the cards, the server would remove it and slow down the next start.
+        // Not in the folder for cards' worktrees, because the server would remove it and slow down the next start.
         const folder = join(place.home, name);
         const start = Date.now();
         await run("git", ["worktree", "add", "--quiet", "-b", name, folder], { cwd: repo });

@@ -94,7 +94,7 @@ async function timeFrames(page: Page, times: Times): Promise<void> {
   await page.mouse.up();
 }
 
-/** Prepares the same board in the bare library. A click on the page shows it. */
+/** Opens a page on which a click shows the board, drawn by the bare library. */
 async function openPlain(board: BlueprintBoard): Promise<{ page: Page; open: () => Promise<void> }> {
   const { outputFiles } = await build({
     entryPoints: [join(import.meta.dirname, "plain-canvas.tsx")],

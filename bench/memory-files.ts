@@ -49,7 +49,8 @@ function nothingNew(): Promise<Measured> {
   return withSyncedSite(FILES, async ({ repo, cloud, sync }) => {
     writeDocuments(repo);
     await sync(repo);
-    // A sync reads files again that have just been written. Do that before measuring.
+    // The first sync doesn't cache files that have just been written. Let a second one read them again before
+    // measuring.
     await wait(1_000);
     await sync(repo);
     return compareTimes(

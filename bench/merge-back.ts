@@ -25,8 +25,8 @@ git -C "$2" branch -d "$3"
 `;
 
 /**
- * Starts a worker about as large as the server. A large process takes longer to start others, and this one also holds
- * all measuring tools.
+ * Starts a worker about as large as the server. This process is larger, because it also holds all measuring tools, and
+ * would take longer to start git.
  */
 async function startWorker(place: Place) {
   const outfile = join(place.root, "merge-worker.mjs");

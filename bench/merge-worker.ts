@@ -13,7 +13,7 @@ export interface MergeOrder {
  * incomplete.
  */
 process.on("message", async ({ repo, folder, id }: MergeOrder) => {
-  // The server has scanned the folder since the card started, so this doesn't count.
+  // Don't measure this scan, because the server scans the folder while the card is running.
   await scanFolder(folder);
   const start = performance.now();
   const result = await mergeAndCleanWorktree(repo, folder, id, "main", { syncedKeys });

@@ -41,7 +41,7 @@ function build(): Promise<Measured> {
     const looks = Array.from({ length: DECKS }, (_, index) => pickPresentationDna(`${index}`, choices));
     const itemsPath = join(getDataDir(), "coworker/items.json");
     const looksPath = getPresentationLooksPath();
-    // The bare tool changes copies, because the store's own files don't change while it builds a deck.
+    // The bare tool changes copies. Otherwise the store would have to read its own files again each time.
     for (const suffix of ["", ".bare"]) {
       await writeJsonFile(itemsPath + suffix, items);
       await writeJsonFile(looksPath + suffix, looks);

@@ -18,7 +18,7 @@ const map = (count: number, destination: (index: number) => string) =>
     ),
   ].join("\n");
 
-/** Measures how long terminals would be held up while the server reads a large map. */
+/** Measures how long terminals would be held up while the server reads a large list of redirects. */
 function analysis(): Promise<Measured> {
   return withSite(async ({ place }) => {
     const server = await startWatchedServer(place);
@@ -45,7 +45,7 @@ function run(command: string, args: readonly string[], input: string): Promise<v
   });
 }
 
-/** Each page takes 50 ms to answer, like on a real site. */
+/** Measures checking the destinations of redirects. Each page takes 50 ms to answer, like on a real site. */
 function destinations(): Promise<Measured> {
   return withSite(async () => {
     const site = await openClientSite();

@@ -36,7 +36,7 @@ function stopsWhileCopying(): Promise<Measured> {
     );
     const version = { projectSlug: "site", clientSlug: "acme", designCardId: "design1", version: 1 };
     const { cardId } = await api.review.convertToCard.mutate({ ...version, threadId: thread });
-    // The first start loads code that all later ones use.
+    // Start another card before measuring, because the first start loads code that all later ones use.
     await api.session.start.mutate({ slug: "site", cardId: await site.addCard() });
     await sleep(SETTLING_MS);
     const begin = Date.now();

@@ -47,9 +47,9 @@ interface HookRow extends Row {
 }
 
 /**
- * Also works without the configuration. "optional": a damaged configuration doesn't cost an agent its tools. "none":
- * the data directory isn't even read. "own": the command does the usual start-up itself, because both are built into
- * one file that loads in half the time.
+ * Also works without the configuration. "optional": an agent keeps its tools even if the configuration is damaged.
+ * "none": the data directory isn't even read. "own": the command does the start-up itself if it needs one. Both are
+ * then built into one file, which loads in half the time.
  */
 interface UnconfiguredRow extends Row {
   isHook?: false;

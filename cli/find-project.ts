@@ -32,7 +32,7 @@ export async function findProject<Project extends ProjectWithFolder>(
   return requireSingle(await projectsOfFolder(resolve(words), projects, folders), words, projects);
 }
 
-/** For commands that delete something. Doesn't accept a folder, because that is too easily a mistake. */
+/** Like `findProject`, but doesn't accept a folder. Otherwise, it would be too easy to remove the wrong project. */
 export function findNamedProject<Project extends NamedProject & { id?: string }>(
   words: string,
   projects: readonly Project[],
@@ -40,7 +40,7 @@ export function findNamedProject<Project extends NamedProject & { id?: string }>
   return requireSingle(findByName(words, projects), words, projects);
 }
 
-/** Slugs are unique, so they count before names, which users choose freely. */
+/** Prefers slugs to names, because slugs are unique and users choose names freely. */
 function findByName<Project extends NamedProject & { id?: string }>(
   words: string,
   projects: readonly Project[],
@@ -78,7 +78,7 @@ export async function projectsOfFolder<Project extends Pick<ProjectWithFolder, "
   };
   const here = await folders.realPath(folder);
   const owners = around(here);
-  // The worktrees are in the home folder, which may be a project too.
+  // A project around the worktrees folder, such as the user's home folder, isn't the one that a worktree belongs to.
   const isWorktree = isInside(here, await folders.realPath(getDefaultWorktreeDir()));
   if (owners.length > 0 && !isWorktree) return owners;
 
@@ -93,7 +93,7 @@ export async function projectsOfFolder<Project extends Pick<ProjectWithFolder, "
 /** Returns the path of a worktree's folder in the main checkout. Null if there is none. */
 async function pathInMainCheckout(here: string, folders: ProjectFolders): Promise<string | null> {
   const top = await folders.topLevel(here);
-  // A card with several repositories has a folder around its worktrees.
+  // A card with several repositories has a folder that contains its worktrees, so use the first of them.
   const [child] = top ? [] : ((await folders.childRepos(here)) ?? []);
   const checkout = top ? await folders.realPath(top) : child && join(here, child);
   const main = checkout && (await folders.mainCheckout(checkout));

@@ -67,7 +67,7 @@ export async function confirm(question: string, prompter: Pick<Prompter, "ask">)
 }
 
 /**
- * Formats an entry for the terminal. The repository wrote its texts, so escape sequences are written out: they could
+ * Formats an entry for the terminal. The repository wrote its texts, so escape sequences are shown as text: they could
  * delete a line and draw a harmless one. No line of a value may look like one of ours.
  */
 function linesOf({ key, value, source, when, mark }: MarkedTrustEntry): string[] {

@@ -9,7 +9,10 @@ export function surviveErrors(): void {
   isService = true;
 }
 
-/** Node takes a while to open the outputs, so a command that prints nothing leaves them closed. */
+/**
+ * Reports errors that no other code has caught. Set `isSilent` for a command that prints nothing. Its outputs then stay
+ * closed, because Node takes a while to open them.
+ */
 export function installProcessHooks({ isSilent = false } = {}): void {
   if (!isSilent) surviveClosedOutputs();
   process.on("uncaughtException", (error) => reportEscaped("uncaughtException", error));

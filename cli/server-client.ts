@@ -32,7 +32,10 @@ export function serverRpcClient(port: number) {
   };
 }
 
-/** An agent must not start the server in its own terminal, because the server would end with the agent's card. */
+/**
+ * Explains that the server can't be reached. An agent must not start it in its own terminal, because the server would
+ * end with the agent's card.
+ */
 function describeUnreachable(port: number, reason: string): string {
   const place = `plenara at 127.0.0.1:${port}`;
   return process.env[AGENT_CARD]

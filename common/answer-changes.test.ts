@@ -27,7 +27,7 @@ it.each<[string, unknown, unknown, unknown[]]>([
   ["a member without a value", { a, b }, { a, b: undefined }, []],
   ["members with names of their own", { a }, JSON.parse('{"a":1,"__proto__":{"x":1}}'), [1, { x: 1 }]],
 ])("sends only what has changed: %s", (_, before, after, sent) => {
-  // The stores return new objects each time, or frozen ones.
+  // Compare copies, because the stores also return new objects each time.
   const known = copy(before);
   const changes = changesOf(copy(before), copy(after)) as AnswerChanges;
   const travelled = "runs" in changes ? changes.runs.flatMap((run) => ("added" in run ? run.added : [])) : [];

@@ -55,7 +55,10 @@ export function withChanges(known: unknown, changes: AnswerChanges): unknown {
 
 function runsOf(before: readonly unknown[], after: readonly unknown[]): Run[] {
   const places = new Map(before.map((member, at) => [nameOf(member, at), at]));
-  /** Checks the same position first, because most members don't move. */
+  /**
+   * Returns the position that a member had before. Null if it is new or has changed. Checks the same position first,
+   * because most members don't move.
+   */
   const placeOf = (member: unknown, at: number) => {
     if (at < before.length && isSame(before[at], member)) return at;
     const place = places.get(nameOf(member, at));
@@ -101,7 +104,7 @@ function isSame(one: unknown, other: unknown): boolean {
   if (Array.isArray(one) && Array.isArray(other)) {
     return one.length === other.length && one.every((member, at) => isSame(member, other[at]));
   }
-  // An object with `toJSON` could be sent as anything.
+  // An object with `toJSON` could be sent as anything, so it always counts as changed.
   if (!isObject(one) || !isObject(other) || "toJSON" in one) return false;
   const keys = Object.keys(one);
   return (

@@ -6,7 +6,10 @@ export interface CsvTable {
 
 const DELIMITERS = [",", "\t", ";"] as const;
 
-/** Spreadsheets in some languages export tabs or semicolons instead of commas. */
+/**
+ * Returns the delimiter that gives the first line the most cells. Spreadsheets in some languages export tabs or
+ * semicolons instead of commas.
+ */
 export function detectDelimiter(text: string): (typeof DELIMITERS)[number] {
   const [line = ""] = text.split("\n", 1);
   const count = (delimiter: string) => line.split(delimiter).length;

@@ -5,7 +5,7 @@ it.each<[string, Parameters<typeof isTurnOpen>[0], boolean]>([
   ["was paused in the middle", { state: "paused", isMarked: true, turn: "open" }, true],
   ["was paused when it was through", { state: "paused", isMarked: true, turn: "over" }, false],
   ["was never told anything", { state: "paused", isMarked: true }, false],
-  // Those versions also paused agents that had finished, if their cards stayed in progress.
+  // Earlier versions also paused agents that had finished, if their cards stayed in progress.
   ["was paused by an earlier version", { state: "paused" }, false],
   ["was left at work by an earlier version", { state: "running" }, true],
   ["was through in an earlier version", { state: "review" }, false],

@@ -76,7 +76,7 @@ export interface ReleaseWeek {
   counts: Record<ReleaseEntryType, number>;
   /** New features and improvements. */
   cards: ReleasedEntry[];
-  /** Fixes. */
+  /** Fixes, including those for security. */
   rows: ReleasedEntry[];
 }
 
@@ -98,7 +98,7 @@ function toWeek(monday: number, entries: ReleasedEntry[]): ReleaseWeek {
   const [newest, oldest] = [releases[0]?.version ?? "", releases.at(-1)?.version ?? ""];
   const count = (type: ReleaseEntryType) => entries.filter(({ entry }) => entry.type === type).length;
   const isCard = ({ entry }: ReleasedEntry) => entry.type === "new" || entry.type === "improved";
-  // In English like all texts here, and the same week in every time zone.
+  // Always in English, like all texts here, and in UTC, because the week must be the same in every time zone.
   const day = new Date(monday).toLocaleDateString("en-US", {
     month: "long",
     day: "numeric",

@@ -3,7 +3,7 @@ export function webAddress(value: unknown): string | undefined {
   return withScheme(value, ["http:", "https:"]);
 }
 
-/** The same for a link, which may also start an e-mail or a call. */
+/** Like `webAddress`, but for a link, which may also start an e-mail or a call. */
 export function linkAddress(value: unknown): string | undefined {
   return withScheme(value, ["http:", "https:", "mailto:", "tel:"]);
 }

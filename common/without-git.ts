@@ -6,13 +6,16 @@ export function repositoryName(folder: string): string {
   return folder.split(/[/\\]/).findLast(Boolean) ?? folder;
 }
 
-/** Explains why tasks can't use a folder that is only part of a repository. */
+/** Explains why cards can't use a folder that is only part of a repository. */
 export function partOfRepository(folder: string, repository: string): string {
   const part = `${folder} is a part of the repository ${repositoryName(repository)}.`;
   return `${part} Tasks need the whole of it, to work in copies of their own.`;
 }
 
-/** Explains that a task works in the folder itself, because it can't get a copy. `reason` starts the sentence. */
+/**
+ * Explains that a card's agent works in the folder itself, because it can't get a worktree. `reason` starts the
+ * sentence.
+ */
 export function worksInFolder(reason: string, isClaude: boolean): string {
   const place = `${reason}, so ${isClaude ? "Claude" : "the agent"} works in the folder itself.`;
   return `${place} Plenara can't undo what a task does there. In Focus it can.`;

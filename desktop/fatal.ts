@@ -31,12 +31,12 @@ export function fatalBox(error: unknown): MessageBox {
   return okBox({ kind: "error", title: "Plenara failed to start", message: errorMessage(error), detail });
 }
 
-/** Tells the user why the start has failed, and ends the program. */
+/** Tells the user why the application can't start or continue, and ends it. */
 export async function showFatal(shell: Shell, error: unknown): Promise<void> {
   // A user who quits during the start doesn't need to know that it failed.
   if (shell.isQuitting) return;
   if (error instanceof NoWindowError) {
-    // No window can be opened, so no box can be shown.
+    // Boxes need a window too, so use the log, the terminal and, if possible, another browser.
     desktopLog(error.message);
     process.stderr.write(`${error.message}\n`);
     if (hasDisplay()) await showWithoutWindow(error.message).catch(() => undefined);
@@ -56,11 +56,11 @@ export async function showFatal(shell: Shell, error: unknown): Promise<void> {
 }
 
 /**
- * Shows the message in another browser, even if that can't draw our window. A user who has double-clicked the program
- * sees no terminal.
+ * Shows the message in another browser, even one that can't draw our window, because a user who has double-clicked the
+ * program sees no terminal.
  */
 async function showWithoutWindow(sentence: string): Promise<void> {
-  // A browser from a snap only reads files in its own folder.
+  // Write the page into a folder that a browser from a snap can read.
   const folder = browserFolder(findAgentOnPath("firefox"), getDataDir());
   const path = join(folder, "no-window.html");
   const body = `<main><h1>${escapeHtml(sentence)}</h1></main>`;

@@ -36,7 +36,7 @@ async function main(): Promise<void> {
 
   let startedAgain: () => void = () => undefined;
   const lock = await takeInstanceLock(getDataDir(), () => startedAgain());
-  // The other instance shows its window.
+  // Another instance is already running and now shows its window.
   if (!lock) process.exit(0);
 
   const endProcess = (code: number) => process.exit(code);
@@ -66,7 +66,7 @@ async function main(): Promise<void> {
   await startDesktop(shell).catch((error: unknown) => showFatal(shell, error));
 }
 
-/** Returns the ports where the board may be served. They are needed before one is chosen. */
+/** Returns the ports where the board may be served, because the browser needs them before one is chosen. */
 async function possiblePorts(): Promise<number[]> {
   const [config, owner] = await Promise.all([loadConfig().catch(() => null), readOwnerRecord()]);
   return [...new Set([...portsFrom(config?.port ?? 0), owner?.port ?? 0])].filter((port) => port > 0);

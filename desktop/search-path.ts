@@ -29,10 +29,10 @@ export async function loginShellPath(limitMs = PROBE_LIMIT_MS): Promise<string> 
   const shell = loginShell();
   const env = { ...OPENS_NOTHING, ...process.env };
   const question = `echo "${MARK}$PATH"`;
-  // For start files that switch to another shell, which doesn't get the question as an argument.
+  // Pass the question as input too, because a start file may switch to another shell, which doesn't get the arguments.
   const input = `"$0" -ilc '${question}'\n`;
   const result = await runProcess(shell, ["-ilc", question], { env, input, timeoutMs: limitMs });
-  // Profiles also print greetings, set the window's title and the like.
+  // Search for the mark, because profiles also print greetings, set the window's title and the like.
   const path = plainText(result.stdout).split(MARK)[1]?.split("\n")[0]?.trim();
   if (path) return path;
   if (result.timedOut) throw new Error(`login shell ${shell} did not answer within ${limitMs} ms`);

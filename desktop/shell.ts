@@ -6,7 +6,10 @@ import type { Platform } from "./platform/types.js";
 export interface Shell {
   platform: Platform;
   lock: Pick<InstanceLock, "release">;
-  /** Null before this is decided, and after a sign-out. */
+  /**
+   * Whether the application uses a running server ("join") or started its own ("boot"). Null before this is decided,
+   * and after a sign-out.
+   */
   serverMode: "join" | "boot" | null;
   /** Called when the user starts the application again. Its window comes to the front anyway. */
   startedAgain(): void;
@@ -14,7 +17,9 @@ export interface Shell {
   embeddedServer: Promise<BootedServer> | null;
   /** The application is ending. Quitting again does nothing, and a start that is still running stops. */
   isQuitting: boolean;
-  /** One window closes and another opens, so closing the last window doesn't mean that the user quits. */
+  /**
+   * Closing the last window doesn't mean that the user quits, because the application starts over or shows an error.
+   */
   isRestarting: boolean;
   stopUpdates(): void;
   /** A newer version that didn't start. Null once the user has been told. */

@@ -32,7 +32,7 @@ export function importsOf(text) {
   }));
 }
 
-/** Tests and their fixtures may import anything, and no other file may import them. */
+/** Whether a file may import anything: tests, their fixtures, tools, and settings in the root folder. */
 function isTest(file) {
   return /\.(test|fixture)\.tsx?$/.test(file) || /^(test|bench|scripts)\//.test(file) || /^[^/]+$/.test(file);
 }

@@ -15,7 +15,7 @@ export default class FileReport {
     }));
     const killed = modules.filter((module) => module.state() === "pending");
     const ofNoFile = errors.filter((error) => !error.VITEST_TEST_PATH);
-    // There is one such error for each killed process.
+    // Each killed process causes one error without a file.
     const hasOtherErrors = ofNoFile.length > killed.length;
     writeFileSync(process.env.FILE_REPORT, JSON.stringify({ files, hasOtherErrors }));
   }

@@ -43,7 +43,10 @@ function writeStarters(folder) {
   }
 }
 
-/** Until a new version has shown that it works, the previous version starts it, and takes over again if it fails. */
+/**
+ * Until a new version has shown that it works, the previous version starts it, and takes over again if the new one
+ * fails.
+ */
 const WATCHED_START = `if [ -e "$before/dist/desktop.js" ]; then current=$before; fi
 `;
 const WATCHED_START_ON_WINDOWS = `if exist "%before%\\dist\\desktop.js" set "current=%before%"\r

@@ -90,7 +90,7 @@ it.each<[string, () => Promise<string>, (id: string) => Promise<unknown>]>([
   expect(await status()).toBe("done");
 });
 
-it("waits for its user again after its exported text was written anew", async () => {
+it("keeps waiting for its user after a restart if the text was rewritten since its export", async () => {
   const id = await make(plan);
   await exportIt(id);
   const items = await ctx.getCoworkerStore();

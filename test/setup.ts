@@ -11,7 +11,7 @@ const filePlace = openPlace({ apply: true });
 assertIsolated({ ...process.env, HOME: homedir() });
 oncePerRun(() => assertIsolatedLoginShell(process.env));
 
-// By default they only wait for one second, which isn't enough on a busy machine.
+// By default, `vi.waitFor` and `vi.waitUntil` only wait for one second, which isn't enough on a busy machine.
 const limited = (options: number | { timeout?: number; interval?: number } = {}) =>
   typeof options === "number" ? options : { timeout: 30_000, ...options };
 const { waitFor, waitUntil } = vi;
@@ -30,7 +30,7 @@ afterAll(async () => {
   for (const result of closed) if (result.status === "rejected") throw result.reason;
 });
 
-// If the run is interrupted, there is no time to wait for anything.
+// Deletes all places without waiting for anything, because an interrupted run has no time for that.
 const discardAll = () => {
   for (const place of placesOpen()) discardPlace(place.root);
 };

@@ -7,7 +7,7 @@ import {
   WITHOUT_SETTINGS,
 } from "../../server/agents/terminal/tmux.js";
 
-/** The user's terminal, as far as its size is concerned. */
+/** What we need of the user's terminal to follow its size. */
 export interface SizedTerminal {
   columns: number;
   rows: number;
@@ -38,7 +38,7 @@ export async function followTerminalSize(
   const sendSize = () =>
     new Promise<void>((resolve) => {
       const { columns: cols, rows } = terminal;
-      // Also called if the connection is gone.
+      // `send` calls back even if the connection is gone.
       socket.send(JSON.stringify({ type: "resize", taskId: cardId, cols, rows }), () => resolve());
     });
   await sendSize();
@@ -77,7 +77,7 @@ export async function attachToAgent(cardId: string, port: number): Promise<numbe
   }
 }
 
-/** Gives the agent's tmux session the user's own keys. Returns the prefix key, usually "Ctrl-b". */
+/** Lets the user press their own tmux keys in the agent's session. Returns the prefix key, usually "Ctrl-b". */
 export async function tmuxPrefix(cardId: string): Promise<string> {
   return (await applyUserKeys(tmuxSocket(cardId))).replace(/^C-/, "Ctrl-");
 }

@@ -6,7 +6,7 @@ import { errorMessage } from "../../server/lib/log.js";
 import { ClaudeCommandError } from "./command-error.js";
 import type { Folders } from "./project.js";
 
-/** Answers from this machine's disk and from git. */
+/** Answers questions about folders with this machine's disk and git. */
 export const folders: Folders = {
   realPath: (path) => realpath(path).catch(() => path),
   topLevel: (folder) => askGit(folder, ["rev-parse", "--show-toplevel"]),
@@ -27,7 +27,7 @@ export async function currentBranch(folder: string): Promise<string> {
   return (await askGit(folder, ["branch", "--show-current"])) ?? "main";
 }
 
-/** Null if git finds nothing. */
+/** Returns git's output. Null if git fails or prints nothing. Throws if git can't be run. */
 async function askGit(folder: string, args: string[]): Promise<string | null> {
   const { code, stdout, stderr } = await gitRead(folder, args).catch((error: unknown) => {
     throw new ClaudeCommandError(errorMessage(error));

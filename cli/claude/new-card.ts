@@ -13,8 +13,8 @@ interface NewCard {
 }
 
 /**
- * Builds the input for a new card. A single repository is used as it is, because the user is watching. Several
- * repositories get worktrees.
+ * Builds the input for a new card. The agent works directly in a single repository, because the user is watching. For
+ * several repositories, it gets worktrees.
  */
 export function buildNewCardInput({ slug, name, prompt, repos, defaults, branch }: NewCard) {
   const { planMode, baseRef, autoReview, autoCommit, skipPermissions, effort, model } = defaults;

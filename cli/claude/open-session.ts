@@ -10,7 +10,7 @@ import type { ProjectState, Visit } from "./visit.js";
 
 export interface OpenedSession {
   card: { id: string; title: string; isolation: string; repos?: string[] };
-  /** False if the user didn't allow the folder. */
+  /** False if the user refused to allow the folder, or to start a second agent for the card. */
   isStarted: boolean;
 }
 
@@ -121,7 +121,7 @@ async function join(visit: Visit, taskId: string): Promise<void> {
   if (!delivered) deps.log("The prompt was not delivered. Type it in the session.");
 }
 
-/** A server that has just started must first find the agents that continued without it. */
+/** Waits until a server that has just started has found the agent, which continued without it. */
 async function waitForLiveSession({ deps, project, server }: Visit, taskId: string): Promise<void> {
   for (let waited = 0; waited < LIVE_LIMIT_MS; waited += LIVE_POLL_MS) {
     const sessions = await server.query("session.list", { slug: project.slug });

@@ -63,7 +63,7 @@ export async function resolveClaudeProject(
     return chooseRepos(found, repos, null);
   }
 
-  // A project can be a part of a repository.
+  // A project can be a part of a repository, so look for such a project first.
   const parts = places.filter(({ path }) => path !== top && isInside(path, top) && isInside(here, path));
   const part = deepest(parts);
   if (part) return asOneRepository(part, repos);
@@ -95,7 +95,7 @@ interface Collection extends ProjectLocation {
   children: string[];
 }
 
-/** Returns the innermost project around a folder that contains several repositories. Null if there is none. */
+/** Returns the innermost project around `folder` that has several repositories. Null if there is none. */
 async function findCollection(
   places: readonly ProjectLocation[],
   folder: string,
@@ -165,7 +165,7 @@ async function explainUnknownRepo(
   );
 }
 
-/** All these folders contain the same folder, so the longest path is the innermost. */
+/** Returns the innermost of several folders around the same one, which has the longest path. */
 function deepest<Item extends ProjectLocation>(places: readonly Item[]): Item | null {
   return places.reduce<Item | null>(
     (found, place) => (found && found.path.length >= place.path.length ? found : place),

@@ -22,7 +22,7 @@ async function showSettings(key?: string): Promise<void> {
 }
 
 async function changeSetting(key: string, text: string): Promise<void> {
-  // Another version may know it, so save it anyway.
+  // Save an unknown setting anyway, because another version may know it.
   if (!Object.hasOwn(appConfigSchema.shape, key)) printError("Plenara has no setting with that name.");
   const value = parseSetting(text);
   const stored = await storeSetting(key, value);

@@ -46,7 +46,7 @@ export async function joinFromCloud(words: string, options: { path?: string }): 
 
   const isKnown = (await ctx.registry.resolveSlug(slug)) === slug;
   const request = { slug, localPath: target, clone: false };
-  // A running server has the old board in memory, and would keep writing that one.
+  // If a server is running, let it join the project. It has the old board in memory, and would keep using that.
   const owner = await findLiveOwner();
   const { brain, needsTickets } = owner
     ? await serverRpcClient(owner.port).mutate("project.joinProject", request)

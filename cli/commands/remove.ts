@@ -6,7 +6,9 @@ import { openContext } from "../open-context.js";
 import { oneLine, print } from "../output.js";
 import { serverRpcClient } from "../server-client.js";
 
-/** Removes a project and ends its agents. A running server does this itself, because its agents are its own. */
+/**
+ * Removes a project and ends its agents. If a server is running, it does both, because the agents are connected to it.
+ */
 export async function removeProject(project: string): Promise<void> {
   const context = await openContext();
   const { registry } = context;
@@ -17,7 +19,7 @@ export async function removeProject(project: string): Promise<void> {
     : findNamedProject(project, await registry.listWithSlugs());
   const prompter = terminalPrompter(process.stdin, process.stdout);
   if (prompter.isTTY) {
-    // The team's board stays in the cloud.
+    // The cards of a shared board aren't deleted, because that board stays in the cloud.
     const cards = cloudSynced ? null : await countCards(context, slug);
     if (!(await isMeant(name, cards, prompter))) return print("Nothing was removed.");
   }

@@ -53,7 +53,7 @@ async function startInServer(
   const server = serverRpcClient(port);
   const start = () => server.mutate("session.start", { slug, cardId });
   const isStarted = await startWithTrustPrompt(start, (folder) => confirmFolderTrust(folder, prompter));
-  // `session.start` returns the record from before the agent was there.
+  // `startWithTrustPrompt` doesn't return the session's record, so ask for it.
   return isStarted ? server.query("session.get", { slug, taskId: cardId }) : null;
 }
 

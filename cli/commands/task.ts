@@ -40,7 +40,7 @@ export async function createTask(
       effort: effortSchema.safeParse(usual.effort).data,
       autoReview: usual.autoReview,
       autoCommit: usual.autoCommit,
-      // Without a server, the agent works in the project's own folder, so it asks first.
+      // Without a server, the agent works in the project's own folder, so it must ask for permissions.
       dangerouslySkipPermissions: usual.skipPermissions && !isClaudes,
       ...(isClaudes && { agent: "claude" }),
       ...base,

@@ -111,7 +111,7 @@ describe("memory capture", () => {
     expect(await submit(lines.join("\n"))).toEqual(lines);
   });
 
-  it("leaves out what the program typed, unless somebody of the team wrote it", async () => {
+  it("leaves out what the program typed, unless a team member wrote it", async () => {
     const memory = "Decision: prices are stored in cents.";
     const card = { id: "c1", prompt: `${memory}\nRemember: the shop has two logins.\n` };
     const prompt = `# Memory\n- ${memory}\n\n${card.prompt}`;

@@ -7,7 +7,8 @@ export class HookBoard implements HookedBoard {
   private opened: Promise<WatchedBoard> | null = null;
 
   /**
-   * `reloadTokens`: set this for the end of a turn, which may send something to other services with the current tokens.
+   * Set `reloadTokens` at the end of a turn, because the board may then send something to other services, which needs
+   * current tokens.
    */
   constructor(
     readonly slug: string,

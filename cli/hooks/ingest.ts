@@ -55,7 +55,7 @@ async function subtractSilence(slug: string, cardId: string, since: number): Pro
   try {
     await (await import("./after-silence.js")).subtractSilence(slug, cardId, since);
   } catch {
-    // The user can correct hours that are too many, but a missed event is lost.
+    // Continue with the event. The user can correct hours that are too many, but a missed event would be lost.
   }
 }
 
@@ -65,6 +65,6 @@ async function beforeCommit(workspace: string, baseRef: string | null): Promise<
     const syncedKeys = await import("../../server/cloud/brain/synced-bug-rows.js");
     await leaveOutForeignBugRows(workspace, baseRef, syncedKeys);
   } catch {
-    // Completing the card does the same again.
+    // Completing the card tries this again.
   }
 }

@@ -21,13 +21,13 @@ export interface WatchedBoard {
   idle(): Promise<void>;
 }
 
-/** Opens a project's board. The ticket and the time of a card follow its moves. */
+/** Opens a project's board. When a card moves, its ticket and its logged time are updated. */
 export async function openWatchedBoard(
   slug: string,
   { reloadTokens }: { reloadTokens: boolean },
 ): Promise<WatchedBoard> {
   await startUp("hooks ingest");
-  // The token in the agent's environment is as old as the agent.
+  // Read the stored tokens, because the one in the agent's environment is as old as the agent.
   if (reloadTokens && !mintedTokensReady()) {
     await reloadMintedTokens().catch((error) => printError(mintedTokensReadFailure(error)));
   }

@@ -9,7 +9,7 @@ import { GIT_CALLS_AT_ONCE, mapInParallel } from "../../server/store/trust/map-i
 import { oneLine, print } from "../output.js";
 
 const COMMITS_SHOWN = 5;
-/** Only some are shown, but all are counted. */
+/** All commits are counted, although only some are shown. */
 const ALL_COMMITS = -1;
 
 export type Finding = "undetermined" | "merged" | "unmerged";
@@ -51,7 +51,7 @@ async function inspect(name: string, path: string): Promise<InspectedWorktree> {
       inspectWorktree(path, { maxCommits: ALL_COMMITS }),
       contentOf(path).catch(() => null),
     ]);
-    // Work that was never committed isn't in the base either.
+    // Add files that were never committed, because they aren't in the base either.
     const open = content ? [...openFilesOf(content), ...content.ignored] : [];
     const files = [...new Set([...inspection.files, ...open])];
     const undetermined = inspection.undetermined ?? (content ? null : "could not read git status");

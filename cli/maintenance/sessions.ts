@@ -23,7 +23,7 @@ const TITLE_SHOWN = 44;
 export async function sessionsAudit({ apply, all }: { apply?: boolean; all?: boolean }): Promise<void> {
   const context = await openContext();
   const records = await auditSessions(context);
-  // They couldn't be read, and that has been printed.
+  // No record could be read, and the reason has been printed.
   if (records.length === 0 && process.exitCode) return;
   const closable = closableRecords(records);
 
@@ -100,7 +100,9 @@ async function closeRecords(records: readonly AuditedSession[]): Promise<void> {
   if (failures.length > 0) process.exitCode = 1;
 }
 
-/** Throws if the record has changed since it was checked, because somebody may have continued the card. */
+/**
+ * Closes a session's record. Throws if it has changed since it was checked, because the card may have been continued.
+ */
 export async function closeRecord({
   projectSlug,
   taskId,

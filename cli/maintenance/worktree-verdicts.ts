@@ -8,7 +8,7 @@ export interface JudgedWorktree {
   hold: Pick<WorktreeHold, "why" | "reason" | "files"> | null | "unreadable";
 }
 
-/** An idle session is just being started. */
+/** Includes "idle", because such a session is just being started. */
 const ACTIVE: readonly (SessionState | null)[] = ["idle", "running", "review", "paused", "failed"];
 
 export const isActiveSession = (state: SessionState | null) => ACTIVE.includes(state);

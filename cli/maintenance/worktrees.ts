@@ -67,7 +67,7 @@ async function findTaskWorktrees(registry: ProjectRegistry): Promise<TaskWorktre
       .filter((path) => path && dirname(path) === root)
       .map((path) => ({ path: join(getDefaultWorktreeDir(), basename(path)), repoPath }));
   });
-  // Projects can share a repository.
+  // List each worktree only once, because projects can share a repository.
   return [...new Map(lists.flat().map((worktree) => [worktree.path, worktree])).values()];
 }
 
@@ -108,7 +108,7 @@ async function readSessionStates(projects: readonly SessionManager[]) {
   for (const sessions of projects) {
     const records = await sessions.list().catch(() => null);
     if (!records) areComplete = false;
-    // A card that was moved may have records in two projects.
+    // A card that was moved may have records in two projects. If one of them is active, that one counts.
     for (const { taskId, state } of Object.values(records ?? {})) {
       if (!isActiveSession(states.get(taskId) ?? null)) states.set(taskId, state);
     }

@@ -12,7 +12,7 @@ export interface BuiltCampaign {
 }
 
 export interface AdsBuildResult {
-  /** The account that the agent was in. */
+  /** The Google Ads account that the agent worked in. */
   accountId: string;
   accountName: string;
   built: BuiltCampaign[];
@@ -57,13 +57,13 @@ function readBuilt(value: unknown): BuiltCampaign {
   };
 }
 
-/** Agents sometimes return the list itself instead of its length. */
+/** Accepts a number or a list, because agents sometimes return the list itself instead of its length. */
 const countOf = (value: unknown) => (Array.isArray(value) ? value.length : looseNumber(value));
 
 export function isPaused({ status }: BuiltCampaign): boolean {
   return status.toLowerCase() === "paused";
 }
 
-/** Warns about a build that nobody saw the end of. */
+/** Warns that a build whose result isn't known may have created campaigns. */
 export const mayHaveCreated = (accountId: string) =>
   `It may have created campaigns. Look for new paused ones in account ${accountId} before you run it again.`;

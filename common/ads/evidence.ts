@@ -10,7 +10,7 @@ export interface AdsCampaign {
   name: string;
   cost: number | null;
   conversionValue: number | null;
-  /** Calculated from value and cost if the answer doesn't contain it. Null without a cost. */
+  /** Calculated from value and cost if the answer doesn't contain it. Null if that isn't possible. */
   roas: number | null;
 }
 

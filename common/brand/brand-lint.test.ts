@@ -42,7 +42,7 @@ it("accepts the short name if it is the company's full name", () => {
   );
 });
 
-it("also finds what mail clients remove from an e-mail", () => {
+it("also checks the colours of an e-mail", () => {
   const lint = (text: string) => lintDocumentText(text, { orgBrand: NEUTRAL_BRAND, surface: "email" });
   const sound = "color-scheme unsubscribe <p style='background:#FFF; border-color: #fff'>";
   expect(lint(sound)).toEqual([]);

@@ -133,7 +133,7 @@ function countSentences(paragraph: string): number {
   return plain.match(/[.!?](?=\s|$)/g)?.length ?? 0;
 }
 
-/** Finds colours that mail clients remove. */
+/** Finds coloured backgrounds, which mail clients remove, and white text, which nobody can read without them. */
 function mailColors(html: string): BrandFinding[] {
   const fills = html.matchAll(/\bbackground(?:-color)?\s*:\s*#([0-9a-f]+)/gi);
   const hasFill = [...fills].some(([, color = ""]) => !/^(?:f{3}|f{6})$/i.test(color));

@@ -29,7 +29,7 @@ export function renderBrandingYml(
   ].join("\n");
 }
 
-/** Replaces an outdated guide, so that no agent follows it. */
+/** Returns the text of a `branding.yml` that replaces an outdated guide, so that no agent follows that one. */
 export function noGuideText({ companyName }: Readonly<OrgBrand>): string {
   const company = oneLine(companyName);
   return `${BRANDING_YML_MARK}for ${company || "this organization"}. ${company || "This organization"} has no brand guide yet. Set one in Quellan, the organization's Brand page.\n`;

@@ -19,7 +19,7 @@ export function outcomeText(result: ApproveResult & { published?: Published }): 
   }
   const { merged = [] } = result;
   const drift = describeDrift(merged);
-  // Agents don't get this part, because only a person can decide whether to reset the branch.
+  // `completionReport` leaves the drift out, because only a person can decide whether to reset the branch.
   const detail = joined([drift && describeMerge(merged), drift, detailOf(result), warning]);
   const refused = refusedPushText(result.push);
   if (refused) return { text: joined([refused, detail]), tone: "error" };

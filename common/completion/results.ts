@@ -16,7 +16,7 @@ export interface PushResult {
 export interface LeftBehind {
   path: string;
   files: string[];
-  /** More such files in another folder, such as ignored files of a removed worktree. */
+  /** More files that are on no branch, in another folder, such as ignored files of a removed worktree. */
   elsewhere?: LeftBehind;
 }
 
@@ -43,14 +43,14 @@ export type Blocked = { ok: false; message: string } & (
       files: string[];
       /** The folder that contains the files. */
       workspace: string;
-      /** The user is a designer who doesn't know git. */
+      /** Set for a design, because its user may not know git. */
       isDesign?: true;
       /** The card's work was merged elsewhere, and some of these files have changed since. */
       isSinceMerge?: true;
     }
   | {
       blocked: "branchMoved";
-      /** The user's consent: pass this back as the option `repairHeads`. */
+      /** If the user agrees to the repair, send this back as the option `repairHeads`. */
       heads: Record<string, string>;
     }
   | { blocked: "branchDiverged" | "baseDiverged" }
@@ -61,7 +61,7 @@ export type Blocked = { ok: false; message: string } & (
       base: string;
       checkout: string;
       files: string[];
-      /** The files among them that can't be carried over. */
+      /** The changed files that can't be carried over. */
       clashing: string[];
     }
 );

@@ -58,7 +58,7 @@ export function missingAppWorkflows(listed: readonly { id: string }[]) {
     inputs: [],
     result: null,
   }));
-  // They get a group of their own: a chip that is alone in its group opens directly, and would no longer do so with one
-  // of these next to it.
+  // Put them into a group of their own. A chip that is alone in its group opens directly, and would no longer do so if
+  // one of these were added to its group.
   return [{ id: "app", label: "app", skills }];
 }

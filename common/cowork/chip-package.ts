@@ -7,7 +7,10 @@ export const CHIP_FAMILIES = [
 
 export type ChipFamily = (typeof CHIP_FAMILIES)[number]["id"];
 
-/** Only chips that produce documents can be run, so only these are written as packages. */
+/**
+ * The families whose chips produce documents. Only such chips can be run, so packages are only written for these
+ * families.
+ */
 export const DOCUMENT_FAMILIES = ["marketing", "proposals"] as const satisfies readonly ChipFamily[];
 
 export type DocumentFamily = (typeof DOCUMENT_FAMILIES)[number];
@@ -70,7 +73,7 @@ export const PACKAGE_MAX_BYTES = 2 * 1024 * 1024;
 /** The largest file that can serve as an example of a chip's result. */
 export const RESULT_FILE_MAX_BYTES = 10 * 1024 * 1024;
 
-/** The types that such a file can have. */
+/** The types that an example of a chip's result can have. */
 export const RESULT_CONTENT_TYPES = [
   "text/markdown",
   "text/html",
@@ -92,7 +95,7 @@ const BY_ENDING = new Map<string, ResultContentType>([
   ["pdf", "application/pdf"],
 ]);
 
-/** Goes by the file's extension. Null if the file can't be such an example. */
+/** Returns the type of an example result, according to its file extension. Null if the file can't be an example. */
 export function resultContentType(name: string): ResultContentType | null {
   const [, ending = ""] = /[^/]\.([^./]+)$/.exec(name) ?? [];
   return BY_ENDING.get(ending.toLowerCase()) ?? null;

@@ -8,7 +8,7 @@ export const DATE_RANGE_PRESETS = {
   "last-month": "Last month",
 } as const;
 
-/** Describes a range for the agent. A `problem` follows the field's label in a sentence. */
+/** Describes a range for the agent. `problem` completes a sentence that starts with the field's label. */
 export function dateRangeText(value: unknown): { text: string } | { problem: string } {
   const notOffered = { problem: "isn't one of the ranges offered." };
   if (!isObject(value)) return notOffered;

@@ -1,4 +1,7 @@
-/** Only this file has the ids that the site needs to import the corrections. */
+/**
+ * Shown if the export of the redirects is missing. Only that file has the ids that the site needs to import the
+ * corrections.
+ */
 export const NO_RANK_MATH_EXPORT =
   "Add the site's Rank Math export. It carries the ids that the corrections are merged into.";
 

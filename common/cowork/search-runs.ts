@@ -9,7 +9,7 @@ export interface BrokenDestination {
   address: string;
   /** The status that its server returned. */
   status: string;
-  /** How many rules redirect there. */
+  /** How many rules redirect to the address. */
   sources: string;
   exampleSources: string;
 }
@@ -17,7 +17,7 @@ export interface BrokenDestination {
 export interface DestinationCheckResult {
   summary: string;
   broken: BrokenDestination[];
-  /** How many more there are than `broken` lists. */
+  /** How many more broken destinations there are than `broken` lists. */
   truncated: number;
 }
 

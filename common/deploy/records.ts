@@ -125,7 +125,7 @@ export const hostingStatusSchema = z.object({
   canHost: flag,
   reason: textOrNull,
   ownerName: textOrNull,
-  /** If neither of these is true, going live adds a monthly charge. */
+  /** If neither `comped` nor `siteBilled` is true, going live adds a monthly charge. */
   comped: flag,
   siteBilled: flag,
 });

@@ -14,9 +14,7 @@ type DesignCard = Pick<
   "id" | "title" | "previewTitle" | "previewClientSlug" | "dnaSyncClientSlug" | "dnaSyncTitle" | "dnaRepoPath"
 >;
 
-/**
- * Returns the client, title and folder of a card's design. What it was published with comes before what was ordered.
- */
+/** Returns the client, title and folder of a card's design. Prefers what it was published with to what was ordered. */
 export function cardDesign(card: DesignCard): CardDesign {
   const title = withoutMark(card.previewTitle || card.dnaSyncTitle || card.title);
   return {

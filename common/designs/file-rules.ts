@@ -66,8 +66,8 @@ export function mayHoldCredentials(name: string): boolean {
 }
 
 /**
- * Whether a file of a design may be missing in the shared repository. Folders that were published long ago lack files
- * that would be copied today.
+ * Whether a file of a design may be missing in the shared repository. Publishing copies some of these files today, but
+ * folders that were published long ago lack them.
  */
 export function isLeftOutOfRepo(path: string): boolean {
   const parts = path.toLowerCase().split("/");

@@ -27,7 +27,10 @@ const FORMATS: Readonly<Record<string, (count: number) => string>> = {
   upperLetter: (count) => letter(count).toUpperCase(),
   decimalZero: (count) => `${count}`.padStart(2, "0"),
 };
-/** The other ones become plain numbers in the "Section 1.01" below "Article I". */
+/**
+ * The only format that stays as it is on a level with legal numbering. All others become plain numbers there, so
+ * "Article I" contains "Section 1.01".
+ */
 const LEGAL_FORMAT = "decimalZero";
 
 interface Level {
@@ -36,7 +39,7 @@ interface Level {
   start: number;
   font: string | undefined;
   isLegal: boolean;
-  /** How many of the levels above begin its numbers anew: mostly all. */
+  /** An entry on one of this many top levels makes the numbers start over. Usually these are all levels above. */
   restart: number;
 }
 

@@ -9,7 +9,7 @@ interface Tag {
 
 const setOf = (names: string) => new Set(names.split(" "));
 
-/** These elements have no content, so they can't hide any. Many newsletters have a hidden picture. */
+/** These elements have no content, so a hidden one, such as a picture in a newsletter, hides no text. */
 const WITHOUT_END = setOf("area base br col embed hr img input link meta param source track wbr");
 const BLOCKS = setOf(
   "address article aside blockquote body center dd details dialog div dl dt fieldset figcaption figure footer form " +
@@ -18,7 +18,7 @@ const BLOCKS = setOf(
 const TABLE_PARTS = setOf("caption thead tbody tfoot tr td th");
 const TABLE = setOf("table");
 const ROWS = setOf("table thead tbody tfoot tr");
-/** A closing tag inside one of these closes nothing outside of it. */
+/** A closing tag inside one of these elements can't close an element outside of it. */
 const CELLS = setOf("table caption td th template");
 const LISTS = setOf("ul ol");
 /** A new list entry closes the previous one even if these blocks are still open in it. */
@@ -86,7 +86,10 @@ export class HiddenParts {
     return this.isHiding;
   }
 
-  /** Closes the innermost of these elements with everything in it, and returns its depth. Null if none is open. */
+  /**
+   * Closes the innermost open element that has one of the names, with everything in it. Returns its depth, or null if
+   * none is open.
+   */
   private end(names: ReadonlySet<string>, isBound: Test): number | null {
     const at = this.find(names, isBound);
     if (at !== null) this.open.length = at;

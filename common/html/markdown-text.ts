@@ -7,8 +7,8 @@ import { decodeReferences } from "./references.js";
 const MARKS =
   /\b(?:https?:\/\/|www\.)\S+|&#?\w+;|\\(?=[!-/:-@[-`{-~])|[*`[]|<(?=[a-z/!?])|(?<![\p{L}\p{N}])_|_(?![\p{L}\p{N}])|~(?=~)|(?<=~)~/giu;
 /**
- * The same at the start of a line: list entries, headings, quotes, and the lines below a heading or a table's first
- * row.
+ * Characters that Markdown only interprets at the start of a line, as in list entries, headings, quotes, and the lines
+ * below a heading or a table's first row.
  */
 const BEGINNING = /^(\s*)(?=(?:[-+]|#{1,6})(?:\s|$)|>|=+\s*$|[-|:][-|:\s]*$)/;
 const NUMBER = /^(\s*\d{1,9})(?=[.)](?:\s|$))/;

@@ -12,7 +12,7 @@ export interface ReadHtml {
 interface Style {
   /** Writes headings, links and tables as Markdown, with a blank line between paragraphs. */
   markdown?: boolean;
-  /** Only adds the blank lines. */
+  /** Adds blank lines between paragraphs. Defaults to `markdown`. */
   isSpaced?: boolean;
   /** Leaves out what the page hides. Not for pages with scripts, which may show it later. */
   withoutHidden?: boolean;
@@ -49,7 +49,9 @@ export function readHtml(html: string, style?: Style): ReadHtml {
 
 const PIECES_A_STEP = 1_000;
 
-/** The same in steps, so that the caller can do other work in between. Newsletters can be a megabyte long. */
+/**
+ * Like `readHtml`, but in steps, so that the caller can do other work in between. Newsletters can be a megabyte long.
+ */
 export function* readHtmlInSteps(
   html: string,
   { markdown = false, isSpaced = markdown, withoutHidden = false }: Style = {},
@@ -141,7 +143,7 @@ export function* readHtmlInSteps(
     } else if (markdown && name === "dd") {
       out.beginEntry(isClosing ? "" : "- ");
     } else if (markdown && name === "dt" && !isClosing) {
-      // Otherwise it would become part of the entry before it.
+      // Otherwise a term would become part of the entry before it.
       out.beginEntry("");
       out.separate(2);
     } else if (LINES.has(name)) {
@@ -219,12 +221,12 @@ function numberIn(attributes: string, name: string): number | null {
   return NUMBER.test(text) ? Number(text) : null;
 }
 
-/** The part of an address that a link's words contain if they already show it. */
+/** Returns the part of an address that is enough to recognise it in a link's words. */
 function shownAddress(url: string): string {
   return url.replace(/^mailto:([^?]*).*/i, "$1").replace(/^https?:\/\/(.*?)\/?$/i, "$1");
 }
 
-/** A page can claim any number. */
+/** The most columns or rows that a cell can span, because a page can claim any number. */
 const MAX_SPAN = 100;
 
 function spanOf(attributes: string): Span {

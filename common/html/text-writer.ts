@@ -4,8 +4,8 @@ import { markdownText } from "./markdown-text.js";
 const GAPS = /[ \t\n\r\f]+/g;
 
 /**
- * A page can claim that a few cells span millions of positions, or have one row that is a thousand times as wide as the
- * others.
+ * With more empty positions than this, spans are ignored, or the table isn't drawn. A page can claim that a few cells
+ * span millions of positions, or have one row that is a thousand times as wide as the others.
  */
 const MOST_EMPTY_PLACES = 100_000;
 
@@ -71,7 +71,8 @@ export class TextWriter {
 
   write(text: string): void {
     const words = text.replace(GAPS, " ");
-    // Many e-mails use tables for their layout, with a no-break space in the empty cells.
+    // In a table, a no-break space counts as empty, because many e-mails use tables for their layout and fill empty
+    // cells with one.
     const isEmpty = this.row ? words.trim() === "" : words === " " || words === "";
     if (isEmpty) {
       this.hasGap ||= words !== "";

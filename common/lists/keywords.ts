@@ -39,7 +39,7 @@ export interface KeywordRow {
 
 export interface KeywordExport {
   rows: KeywordRow[];
-  /** The file's headers for these columns. */
+  /** The file's headers for the columns that were found. */
   columns: { keyword: string | null; volume: string | null; cpc: string | null; intent: boolean };
   skipped: number;
   duplicates: number;
@@ -142,7 +142,7 @@ export function parseKeywordExport(file: string): KeywordExport {
   const [organicPosition, landingPage] = [column("organicPosition"), column("landingPage")];
   const intents = INTENT_COLUMNS.map((name) => [name, findColumn(headers, [name])] as const);
 
-  // Where a price or a position is "1,23", a volume of "1.900" is nineteen hundred.
+  // If a price or a position is written like "1,23", a volume of "1.900" means 1900.
   const hasDecimalComma = rows.some((row) =>
     [cpc, organicPosition].some((name) => name !== null && /\d,\d{1,2}\D*$/.test(row[name] ?? "")),
   );

@@ -15,7 +15,7 @@ export interface ClientEmail {
   created_at: string;
 }
 
-/** Tells the people who left feedback on a design that there is a newer version. */
+/** An e-mail that informs the people who left feedback on a design that there is a newer version. */
 export interface ClientEmailToCompose {
   clientSlug: string;
   projectSlug?: string | undefined;

@@ -1,7 +1,7 @@
-/** What a thread's own messages say about it. */
+/** What we know about a thread from its messages alone. */
 export interface ThreadSummary {
   threadId: string;
-  /** The id of the last message that isn't a draft. */
+  /** The id of the last message that isn't a draft. If there are only drafts, that of the last one. */
   messageId: string;
   latestMessageId: string;
   from: string;
@@ -53,7 +53,7 @@ export interface TriageEntry {
   card?: { slug: string; cardId: string; title: string };
   /** Whether the user created the card by hand. */
   converted?: boolean;
-  /** A draft that a bulk run wrote and that nobody has read yet, as it was then. */
+  /** A draft that a bulk run wrote and that nobody has read yet, as it was when the run saved it. */
   draft?:
     | {
         draftId: string;
@@ -62,7 +62,7 @@ export interface TriageEntry {
         messageId?: string;
       }
     | undefined;
-  /** Drafts that a user has read and saved, as they were then, with the newest one last. */
+  /** Drafts that a user has read and saved, as they were at that time, with the newest one last. */
   answers?: SavedAnswer[];
 }
 
@@ -75,7 +75,7 @@ export interface InboxPage {
   threads: InboxThread[];
   /** Absent on the last page. */
   nextPageToken?: string | undefined;
-  /** For all threads, by thread id. */
+  /** For all threads, not only those on this page, by thread id. */
   triage: Record<string, TriageEntry>;
 }
 

@@ -10,12 +10,15 @@ export function outsideHtml(html: string): string {
   return outsideText(ANY_TAG.test(html) ? readHtml(html, STYLE).text : typedText(html));
 }
 
-/** The same in steps, so that the caller can do other work in between. */
+/** Like `outsideHtml`, but in steps, so that the caller can do other work in between. */
 export function* outsideHtmlInSteps(html: string): Generator<void, string> {
   return outsideText(ANY_TAG.test(html) ? (yield* readHtmlInSteps(html, STYLE)).text : typedText(html));
 }
 
-/** Some services send plain text in which only characters such as "<" are escaped. Keeps its line breaks. */
+/**
+ * Reads plain text in which only characters such as "<" are escaped, because some services send that. Keeps its line
+ * breaks.
+ */
 function typedText(html: string): string {
   return decodeReferences(html).trim();
 }

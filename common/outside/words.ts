@@ -6,7 +6,9 @@ import { oneLine } from "../one-line.js";
  */
 
 const LINE_ENDS = /\r\n?|[\v\f\u0085\u2028\u2029]/g;
-/** Joiners are part of emoji, and of the spelling of Persian and Hindi. */
+/**
+ * Invisible characters. Leaves out joiners, because they are part of emoji and of the spelling of Persian and Hindi.
+ */
 const UNSEEN = /(?![\n\t\u200C\u200D])(?:[\p{Cc}\p{Cf}]|[\u{E0100}-\u{E01EF}])/gu;
 
 /** Removes invisible characters, because a model would read them like any others. */
@@ -14,7 +16,7 @@ export function outsideText(text: string): string {
   return text.replace(LINE_ENDS, "\n").replace(UNSEEN, "");
 }
 
-/** The same on one line: for senders, subjects, and names of people and files. */
+/** Like `outsideText`, but returns one line. For senders, subjects, and names of people and files. */
 export function outsideLine(text: string): string {
   return oneLine(outsideText(text));
 }

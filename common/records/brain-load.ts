@@ -139,7 +139,7 @@ export interface RunDetail {
   skipped: BrainLoadItemLine[];
   /** Whether the facts come from the team cloud. Otherwise they come from this machine's notes. */
   fromBrain: boolean;
-  /** Whether the team cloud is too old to keep such a log. */
+  /** Whether the team cloud is too old to keep a log of the facts. */
   tooOld: boolean;
 }
 

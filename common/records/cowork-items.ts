@@ -14,7 +14,7 @@ const anything = z.unknown();
 const texts = z.array(z.string()).optional().catch(undefined);
 
 const chipResult = z.looseObject({ format: text, destination: text }).optional().catch(undefined);
-/** What an agent wrote before such work ran on cards. */
+/** A text that an agent wrote for an item, in the time before such work ran on cards. */
 const document = z.looseObject({ title: text, body: text, description: text });
 
 const DOCUMENT_TYPES = [
@@ -105,7 +105,9 @@ const KINDS = [
   }),
   /** A client's page without a plan. */
   kind("proposal-intake", ["marketing-plan"], { input: z.looseObject({}), output: anything }),
-  /** Also results of audits in Google Ads, and plans from before such work ran on cards. */
+  /**
+   * Texts by agents. Includes results of audits in Google Ads, and plans from the time before such work ran on cards.
+   */
   kind("document", DOCUMENT_TYPES, {
     input: z.looseObject({
       brief: text,

@@ -55,7 +55,7 @@ export interface SessionRecord {
   checkpoint: { ref: string; commit: string; createdAt: string } | null;
   /** Prompts that the agent hasn't received yet. */
   pendingPrompt?: string[];
-  /** Set if the first of them is in the agent's input box, and Enter was pressed or is about to be. */
+  /** Set if the first pending prompt is in the agent's input box, and Enter was pressed or is about to be. */
   promptEntered?: true;
   awaitingFirstTurn?: boolean;
   /**
@@ -87,7 +87,7 @@ export interface SessionRecord {
   tmuxSocket?: string;
   /** The card's `totalTimeMs` at the start of the time that isn't logged yet. */
   cardTimeMsAtStart?: number;
-  /** When that time started, if it was taken over from an earlier session of the card. */
+  /** When the time that isn't logged yet started, if it was taken over from an earlier session of the card. */
   timeStartedAt?: string;
   backgroundWork?: BackgroundWork;
   /** Background tasks that nobody waits for any more, as the agent last reported them. They end with the card. */

@@ -117,7 +117,7 @@ export interface UsageSettings {
   hoursPerTask: number;
   hourlyRateUsd: number;
   planCostPerSeatUsd: number;
-  /** Null counts only active members. */
+  /** Null if only active members count. */
   planSeats: number | null;
 }
 

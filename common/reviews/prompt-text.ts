@@ -6,8 +6,8 @@ import { plainSelector } from "./selector.js";
 import { TEAM_MARK, withoutTeamMark } from "./team-mark.js";
 
 /**
- * Puts the words of clients into prompts. Each part keeps to its own position, so that nobody takes it for the card's
- * own words or for a colleague's.
+ * Puts the words of clients into prompts. Each part is cleaned, so that nobody takes it for the prompt's own words or
+ * for a colleague's.
  */
 
 const NAME_CHARACTERS = 80;
@@ -61,10 +61,10 @@ export function addressInPrompt(pageUrl: string | undefined): string {
   return cutText(outsideLine(pageUrl ?? "").replaceAll(" ", "%20"), PLACE_CHARACTERS);
 }
 
-/** What the agent of a design is told of a client's review begins with this and the version. */
+/** The start of the prompt for an agent that changes a design after a client's review. The version follows. */
 export const REVIEWED = "A client reviewed v";
 
-/** The client's comments in what the agent of a design was told; empty if there are none. */
+/** Returns the client's comments from the prompt of an agent that changes a design. Empty if there are none. */
 export function commentsInPrompt(told: string): string {
   const [orders = "", ...comments] = told.split(QUOTE_RULE);
   return orders.includes(REVIEWED) ? comments.join(QUOTE_RULE).trim() : "";

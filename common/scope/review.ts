@@ -1,6 +1,6 @@
 import type { ScopeDocument, ScopeItem } from "../records/scope.js";
 
-/** A saved item that was merged into another one. Its links move there too. */
+/** A saved item that was merged into another one. Its links move to that item, too. */
 export interface ScopeMerge {
   from: string;
   into: string;

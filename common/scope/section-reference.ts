@@ -5,7 +5,9 @@ const NUMBER = /\d+(?:\.\d+)*/;
 const SIGNS_BEFORE = /^[ \t,.:;–-]+/;
 const SIGNS_BEHIND = " \t,.:;–-";
 const MIN_PHRASE_CHARACTERS = 4;
-/** What may stand before a section's number. Other languages have other words: "Clause 3", "第3条". */
+/**
+ * What may come before a section's number. `ANY_WORD` is for other words and languages, such as "Clause 3" or "第3条".
+ */
 const SECTION = "§[ \\t]?|section ";
 const ANY_WORD = "[\\p{L}\\p{M}]{1,12}\\.?[ \\t]?";
 

@@ -1,7 +1,7 @@
 const MINUTE_MS = 60_000;
 /** Worked time is rounded up to a multiple of this. */
 const LOG_STEP_MS = 5 * MINUTE_MS;
-/** Time trackers accept no longer entries. */
+/** Time trackers don't accept longer entries. */
 export const MAX_SPAN_MS = 16 * 60 * MINUTE_MS;
 /** Assumed if the card's session no longer exists. */
 const SPAN_WITHOUT_SESSION_MS = 60 * MINUTE_MS;
@@ -12,7 +12,10 @@ interface TimedCard {
   inProgressSince?: number | null;
 }
 
-/** How long the card has been in progress since its session started. */
+/**
+ * Returns how long the card has been in progress, without the `cardTimeMsAtStart` that it already had when its session
+ * started.
+ */
 export function cardWorkedMs(
   card: TimedCard,
   cardTimeMsAtStart: number | null | undefined,

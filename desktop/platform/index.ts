@@ -33,7 +33,10 @@ export function createPlatform(options: PlatformOptions): Platform {
   const windows = new Set<BrowserWindow>();
   /** The boxes, which close together with the application's window. */
   const boxes = new Set<BrowserWindow>();
-  /** A window that is still opening must be closed as well. */
+  /**
+   * Resolves when the newest window has opened or failed. `closeWindows` waits for this, because that window must close
+   * as well.
+   */
   let opening: Promise<unknown> = Promise.resolve();
   let browser: Promise<Browser> | null = null;
   let menus: readonly AppMenu[] | null = null;

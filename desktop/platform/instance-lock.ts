@@ -15,8 +15,8 @@ const ANSWER_LIMIT_MS = 2_000;
 const LOCK_TIMES = { staleMs: 5_000, patienceMs: 10_000 };
 
 /**
- * Null if another instance is running. That one was asked to show its window. The lock is a socket and not a file,
- * because after a crash nobody answers at a socket.
+ * Takes the lock. If another instance has it, asks that one to show its window and returns null. The lock is a socket
+ * and not a file, because after a crash nobody answers at a socket.
  */
 export async function takeInstanceLock(
   dataDir: string,
@@ -47,14 +47,14 @@ async function socketPath(dataDir: string, folder?: string): Promise<string> {
   await mkdir(own, { recursive: true, mode: 0o700 });
   const stats = await lstat(own);
   if (!stats.isDirectory() || stats.uid !== uid) throw new Error(`${own} belongs to another user.`);
-  // If somebody created it with other permissions, it could let others in.
+  // If the folder already existed with other permissions, other users could connect to the socket.
   if (stats.mode & 0o077) await chmod(own, 0o700);
   return join(own, `plenara-${name}.sock`);
 }
 
 /**
- * Resolves links, because a directory can have several names through them. Before the first start, it doesn't exist
- * yet.
+ * Resolves links, because they can give a directory several names. Also works before the first start, when the
+ * directory doesn't exist yet.
  */
 async function resolveLinks(path: string): Promise<string> {
   try {
@@ -83,7 +83,7 @@ function askToShow(path: string): Promise<boolean> {
       socket.destroy();
       resolve(isThere);
     };
-    // An instance that holds the socket but doesn't answer is just busy.
+    // An instance that holds the socket but doesn't answer is just busy, so it counts as running.
     socket.setTimeout(ANSWER_LIMIT_MS, () => settle(true));
     socket.once("data", () => settle(true));
     socket.once("error", () => settle(false));
@@ -100,7 +100,8 @@ function listen(path: string, onSecondStart: () => void): Promise<InstanceLock |
       onSecondStart();
     });
     server.once("error", (error: NodeJS.ErrnoException) => {
-      // Only happens with a named pipe. For sockets, the file lock prevents it.
+      // Another instance was quicker. This only happens with a named pipe, because the file lock prevents it for
+      // sockets.
       if (process.platform === "win32" && error.code === "EADDRINUSE")
         void askToShow(path).then(() => resolve(null));
       else reject(error);

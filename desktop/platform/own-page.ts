@@ -45,7 +45,7 @@ interface OwnPage {
   script: string;
 }
 
-/** Returns a complete page of the desktop application, without anything from outside. */
+/** Returns a complete page of the desktop application, which loads nothing else. */
 export function ownPageHtml({ title, style, body, script }: OwnPage): string {
   return `<!doctype html>
 <html lang="en">

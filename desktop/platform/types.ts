@@ -22,16 +22,16 @@ export interface DesktopWindow {
   close(options?: { isUnasked?: boolean }): Promise<boolean>;
 }
 
-/** A question or a message in a window of its own. */
+/** A question or a message for the user. */
 export interface MessageBox {
   kind: "question" | "info" | "warning" | "error";
   title: string;
   message: string;
   detail?: string;
   buttons: readonly string[];
-  /** The button that Enter presses. */
+  /** The index of the button that Enter presses. */
   defaultButton: number;
-  /** The answer if the user closes the box. */
+  /** The index that is returned if the user closes the box. */
   dismissed: number;
   /**
    * The box appears by itself while the user may be typing. So it is shown inside the window `over`, once the user has
@@ -74,7 +74,10 @@ export interface AvailableUpdate {
 
 /** Replaces an installed build with a newer one. */
 export interface Updater {
-  /** Null if there is nothing newer than the running or downloaded version. */
+  /**
+   * Null if there is nothing newer than the running or downloaded version, or if the newer version has already failed
+   * to start here.
+   */
   check(): Promise<AvailableUpdate | null>;
   /** Ends this process and starts the new build. If that can't be installed, starts this one again. */
   quitAndInstall(): void;

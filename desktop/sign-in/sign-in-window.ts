@@ -28,7 +28,8 @@ export async function openSignInWindow(
   let address: string | null = null;
 
   /**
-   * A user who clicks again has lost the browser's page. So opens it once more, and both clicks get the same answer.
+   * Starts a sign-in. If one is already running, opens its page in the browser again, because a user who clicks twice
+   * has lost it. Both clicks get the same answer.
    */
   function signInOnce(): Promise<SignInAnswer> {
     if (!underWay) address = null;

@@ -22,8 +22,8 @@ const DETAIL =
 const JOINED = "The Plenara in your terminal stays signed in until you end it.";
 
 /**
- * Says what stays on the machine, because a user who gives the machine away has to know. Most users soon sign in again,
- * so nothing more is deleted.
+ * Returns the question before a sign-out. It says what stays on the machine, because a user who gives the machine away
+ * has to know. Most users soon sign in again, so nothing more is deleted.
  */
 export function confirmSignOutDialog(serverMode: Shell["serverMode"]): MessageBox {
   return {

@@ -22,7 +22,7 @@ export async function probeServerHealth(port: number, limitMs = HEALTH_PROBE_MS)
   return namesPlenara(answer) ? "legacy-voxbury" : "foreign";
 }
 
-/** Null if the owner doesn't answer like a healthy server of ours. */
+/** Asks a server that uses our data for its version. Null if it doesn't answer like a healthy one. */
 export async function probeOwnerHealth(
   port: number,
   limitMs = HEALTH_PROBE_MS,

@@ -34,7 +34,8 @@ export async function startDesktop(shell: Shell): Promise<void> {
   // Must be done before the server starts, because the server searches only once for the agent and tmux.
   const path = isPackagedBuild() ? repairPath(platform) : Promise.resolve();
   if (!(await runSignInStep(shell, config, () => startDesktop(shell)))) return;
-  // Start the browser at the same time, because it takes a while and doesn't need the server until then.
+  // Open the window while the server starts, because the browser takes a while and only needs the server to load the
+  // board.
   const [window, url] = await Promise.all([
     platform.openWindow(MAIN_WINDOW),
     findServer(shell, config, path),
@@ -50,7 +51,7 @@ export async function startDesktop(shell: Shell): Promise<void> {
 
 /**
  * Returns what happens when the user starts Plenara again: if the joined server has ended, finds or starts another one.
- * Until then nobody replaces it, because it may come back.
+ * This doesn't happen earlier, because the server may come back.
  */
 function serverFinder(shell: Shell, window: DesktopWindow, firstUrl: string): () => void {
   let url = firstUrl;

@@ -28,7 +28,7 @@ export interface AutoUpdateOptions {
   runningSessionCount(): Promise<number>;
   /** True for "Restart now". */
   askToRestart(version: string, runningSessions: number): Promise<boolean>;
-  /** False if the user stays after all. */
+  /** False if the user has unsaved text and stays. */
   shutdownForUpdate(): Promise<boolean>;
   /** Repeats a task. Returns a function that stops it. */
   every?(ms: number, task: () => void): () => void;

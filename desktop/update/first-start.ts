@@ -31,8 +31,8 @@ interface FirstStartOptions {
 export type FirstStart = { exitCode: number } | { failedVersion: string };
 
 /**
- * Starts a version that an update has installed but that hasn't shown a window yet. Waits until it ends, because
- * whoever started this process expects that. Null if there is no such version.
+ * Starts a version that an update has installed but that hasn't shown a window yet. Waits until it ends, so that this
+ * process ends together with the application. Null if there is no such version.
  */
 export async function startNewVersion({
   log,
@@ -71,7 +71,10 @@ export async function startNewVersion({
   return { failedVersion: version };
 }
 
-/** Keeps what a program prints before it can write its log, because nobody would see that. */
+/**
+ * Keeps the end of what a program prints to its standard error. If it fails before it can write its log, this is the
+ * only explanation.
+ */
 function listenTo({ stderr }: ChildProcess): () => Promise<string> {
   let text = "";
   stderr?.setEncoding("utf8").on("data", (piece: string) => {
@@ -80,7 +83,7 @@ function listenTo({ stderr }: ChildProcess): () => Promise<string> {
   });
   const closed = new Promise((resolve) => stderr?.once("close", resolve));
   return async () => {
-    // Processes that it has started may still hold its output open.
+    // Don't wait long, because processes that it has started may still hold its output open.
     await Promise.race([closed, wait(OUTPUT_GRACE_MS, { unref: true })]);
     return text;
   };

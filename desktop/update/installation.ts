@@ -16,21 +16,21 @@ import { CURRENT_LINK } from "../../server/lib/program.js";
 
 const PREFIX = "plenara-";
 /**
- * Leads to the previous version until the new one has shown a window. The desktop's start scripts run the version that
- * this leads to, because a build can't judge itself.
+ * The link to the previous version, which exists until the new version has shown a window. Meanwhile the desktop's
+ * start scripts run the previous version, which starts the new one and watches it.
  */
 const BEFORE_LINK = "before";
 /** Has one version number per line. */
 const FAILED_FILE = "failed-versions";
 /**
- * A file in a version's folder. Without it, the version's start script assumes that a user has just put the folder
- * there.
+ * A file in a version's folder. If it is missing, the version's start script assumes that the user has just unpacked
+ * the folder, and makes this version the current one.
  */
 export const STARTED_FILE = ".started";
 
 /**
- * The place of an installed build. Each version has its own folder, and a link leads to the newest. Other versions and
- * the start scripts also read the files next to them, so their format must not change.
+ * Where an installed build is. Each version has its own folder, and a link leads to the newest. The format of the files
+ * next to these folders must not change, because other versions and the start scripts read them too.
  */
 export interface Installation {
   /** The folder of all versions. */
@@ -51,10 +51,11 @@ export const folderOf = ({ home }: Installation, version: string) => join(home, 
 /** Makes the next start run this version, watched by the running one. */
 export function putOnTrial(installation: Installation, folder: string): void {
   const { home, running } = installation;
-  // The running version may have been started without its start script, which would now make it the current one again.
+  // Mark the running version as started. If it was never started with its own start script, that script would otherwise
+  // make it the current one again.
   writeFileSync(join(running, STARTED_FILE), "");
-  // Set this link first. If the program is started in between, it finds the running version here and has nothing to
-  // watch.
+  // Set this link first. If the program is started before the other one is set, both links lead to the running version,
+  // so there is nothing to watch.
   setLink(home, BEFORE_LINK, running);
   try {
     setLink(home, CURRENT_LINK, folder);
@@ -141,7 +142,8 @@ export const nodeOf = (folder: string) =>
 
 export function starterOf({ home }: Pick<Installation, "home">): string {
   const name = process.platform === "win32" ? "plenara-desktop.cmd" : "plenara-desktop";
-  // We don't know yet whether a new build's own start script works.
+  // Use the previous version's start script while the new version is on trial, because we don't know yet whether its
+  // own works.
   const link = leadsTo(home, BEFORE_LINK) ? BEFORE_LINK : CURRENT_LINK;
   return join(home, link, "bin", name);
 }

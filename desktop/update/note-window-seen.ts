@@ -8,8 +8,8 @@ import type { Shell } from "../shell.js";
 import { endTrial, installationOf, noteFailed } from "./installation.js";
 
 /**
- * Notes that a window has loaded, so this version works here. If it replaced a newer one that didn't start, only now is
- * that one to blame, because without a browser both would fail.
+ * Notes that this version works, because its window has loaded. If it replaced a newer one that didn't start, only now
+ * marks that one as failed, because without a browser neither would start.
  */
 export function noteWindowSeen(shell: Shell, window: DesktopWindow): void {
   if (!isPackagedBuild()) return;

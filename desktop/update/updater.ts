@@ -86,7 +86,8 @@ export function createUpdater({
       return {
         version: release.version,
         async download() {
-          // After a sign-out and a new sign-in, there is another check while the first download is still running.
+          // Don't download a version twice. After a sign-out and a new sign-in, there is another check while the first
+          // download is still running.
           if (underWay?.version !== release.version) {
             const done = prepare(release, feed).finally(() => {
               if (underWay?.done === done) underWay = null;
@@ -101,7 +102,7 @@ export function createUpdater({
     quitAndInstall() {
       const wasReady = ready !== null;
       putInPlace();
-      // If that failed, the link still leads to this version.
+      // If the update couldn't be installed, this starts the running version again.
       if (wasReady) {
         const starter = starterOf(installation);
         const isWindows = process.platform === "win32";
@@ -159,8 +160,8 @@ async function flush(): Promise<void> {
 }
 
 /**
- * Checks that a version runs. Agents survive the quit that installs it, and use its `plenara` before any window has
- * tested it.
+ * Throws unless a version runs. A first window would test this too late, because agents survive the quit that installs
+ * the version, and use its `plenara` command at once.
  */
 async function assertRuns(folder: string, version: string): Promise<void> {
   const program = join(folder, "dist", "cli.js");

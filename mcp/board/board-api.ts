@@ -25,7 +25,7 @@ export function httpBoardApi({ url, slug, session }: { url: string; slug: string
     getColumns: () => ask("getColumns", { slug }),
     getCards: () => ask("getCards", { slug }),
     getCard: (cardId: string) => ask("getCard", { slug, cardId }),
-    /** The cards work in the repositories of the session's own card, if it has one. */
+    /** The new cards work in the same repositories as the session's own card, if it has one. */
     createCards: (cards: NewCards, baseRef?: string, ownCard?: string) =>
       change("agentCreateCards", { ...agent, cards, baseRef, ownCard }),
     addNote: (cardId: string, text: string) => change("agentAddNote", { slug, cardId, text }),
@@ -39,7 +39,7 @@ export function httpBoardApi({ url, slug, session }: { url: string; slug: string
   };
 }
 
-/** Explains errors to the agent. `whenCutOff` says what a change may have done if there was no answer. */
+/** Explains errors to the agent. `whenCutOff` says what a change may have done if there was no response. */
 async function explainErrors<Output>(call: Promise<Output>, whenCutOff = ""): Promise<Output> {
   const isAway = "Plenara isn't running. Its cards are safe. Ask the user to start it.";
   try {

@@ -2,7 +2,7 @@ import { describe, expect, it, vi } from "vitest";
 import { httpBoardApi } from "./board-api.js";
 import { handleBoardTool } from "./handle-board-tool.js";
 
-/** No server listens there, so every call to it would fail with another message. */
+/** No server listens at this address, so a call that reached the network would fail with another message. */
 const nowhere = httpBoardApi({ url: "http://127.0.0.1:9", slug: "shop", session: "s" });
 const card = { title: "A", prompt: "B" };
 const ofLength = (length: number) => "x".repeat(length);

@@ -133,7 +133,7 @@ it.each<[string, (cardId: string) => Promise<unknown>, string]>([
     `Completed card ${first}: it is in Done and its branch is merged. Started: "Export" (${next}).`,
   );
   expect(await git(repo, "show", "main:README.md")).toBe("half");
-  // Its agent has just started.
+  // The agent of the next card has just started.
   const tooEarly = `Card ${next} is not in Review. The agent of card ${next} is at work. Wait until`;
   await expect(lead("board_complete_card", { cardId: next })).rejects.toThrow(tooEarly);
   await site.ctx.terminalManager.killSession(next);

@@ -7,7 +7,7 @@ interface BoardMcpOptions {
   /** The local server's address. */
   url: string;
   slug: string;
-  /** The session whose cards are counted and may be started. */
+  /** The agent's session. It can only start and complete cards that it created, and create a limited number of them. */
   session: string;
   /** The card that the session works on, if there is one. */
   card?: string;

@@ -4,7 +4,7 @@ export const MAX_ASSET_BYTES = 200 * 1024 * 1024;
 const MAX_REDIRECTS = 3;
 const LOOPBACK = ["127.0.0.1", "localhost", "[::1]"];
 
-/** Passes on what the studio created piece by piece, and returns its length. */
+/** Downloads what the studio created, passes it to `take` piece by piece, and returns its length. */
 export async function fetchAsset(
   address: string,
   take: (piece: Uint8Array) => Promise<unknown>,
@@ -50,7 +50,7 @@ async function fetchOnce(url: URL, take: (piece: Uint8Array) => Promise<unknown>
           const { ok, status, headers } = response;
           const isTooLong = Number(headers.get("content-length")) > maxBytes;
           if (ok && !isTooLong) return response;
-          // Don't read a refusal, or an answer that is too large by its own account.
+          // Don't read the body of a redirect or an error, or one that is too large according to its header.
           await response.body?.cancel();
           if (ok) throw new AnswerTooLongError(service);
           return new Response(null, { status, headers });

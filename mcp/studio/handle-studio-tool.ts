@@ -97,7 +97,7 @@ async function waitAndSave(
   return JSON.stringify({ path, bytes, assetUrl, jobId });
 }
 
-/** Adds to an error how to continue with the job, because that is already paid for. */
+/** Adds to an error how to continue with the job, because the job is already paid for. */
 async function resumable<T>(jobId: string, task: () => Promise<T>): Promise<T> {
   try {
     return await task();

@@ -47,8 +47,8 @@ function ifMissing(error: unknown): null {
 const alreadyThere = (out: string) => new Error(`${out} already exists. Pass overwrite: true to replace it.`);
 
 /**
- * Lets `fill` write the file. The file is either complete or doesn't exist. Without `overwrite`, the first of two
- * writers wins.
+ * Lets `fill` write a temporary file, which only becomes the output once it is complete. Without `overwrite`, the first
+ * of two writers wins.
  */
 export async function writeOutput<T>(
   worktree: string,

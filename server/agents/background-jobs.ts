@@ -52,7 +52,7 @@ export function clearJobs(): void {
   jobs.clear();
 }
 
-/** Deletes the jobs that finished first. Keeps all running ones. */
+/** If there are too many jobs, deletes those that finished first. Keeps all running ones. */
 function deleteOldJobs(): void {
   const finished = [...jobs.values()]
     .filter(({ status }) => status !== "running")

@@ -34,10 +34,13 @@ export interface AgentsContext extends StoreContext {
   deploys: DeployServices;
 }
 
-/** The services below are implemented in rooms that this one can't import. `server/boot/services.ts` passes them in. */
+/** This and the services below are implemented in rooms that this one can't import. `server/boot` passes them in. */
 export interface FocusLinks {
   list(): Promise<FocusSessionLink[]>;
-  /** Returns the hours in some lines of a session's time sheet. `lines` are as the user saw them. */
+  /**
+   * Returns some lines of a session's time sheet in the form that `TimeLogger` needs. `lines` are those that the user
+   * saw.
+   */
   hours(sessionId: string, lines: UnloggedTime): HoursRecord;
 }
 
@@ -57,10 +60,14 @@ export interface FocusSessionLink {
  * order.
  */
 export interface TicketFollower {
-  /** Call this when an agent has started in a terminal of this process, or was found there after a restart. */
+  /**
+   * Reports on the card's ticket as long as an agent works on it. Call this when an agent has started in a terminal of
+   * this process, or was found there after a restart.
+   */
   agentCame(slug: string, board: ProjectBoard, cardId: string): void;
   /**
-   * Boards report moves by themselves. Call this for a card that is already in the column where its work would move it.
+   * Updates the card's ticket for a column. Boards report moves by themselves, so only call this for a card that is
+   * already in the column where its work would move it.
    */
   cardMoved(slug: string, board: ProjectBoard, cardId: string, columnId: string): void;
   sessionPaused(slug: string, board: ProjectBoard, cardId: string): void;
@@ -77,9 +84,12 @@ export interface OpenCardTime {
   entryId: string;
   startedAt: string;
   minutes: number;
-  /** The entry for earlier time. `isUnsure`: we don't know whether the tracker has it. */
+  /** The card's last time entry. `isUnsure`: we don't know whether the tracker has it. */
   logged: { destination: TimeDestination; at: string; isUnsure?: true } | null;
-  /** When any of the card's time was last logged. `EntryByHand` sends it back if the user logs more. */
+  /**
+   * When any of the card's time was last logged. The form sends this back in `EntryByHand`, to find out if the time was
+   * logged again in the meantime.
+   */
   loggedAt: string | null;
   /** A Teamwork task that was created for an entry that then failed. The next attempt uses it. */
   task: MadeTask | null;
@@ -88,8 +98,8 @@ export interface OpenCardTime {
   /** Whether the user must decide: an agent has worked, and nobody has logged or dismissed that time. */
   isWaiting: boolean;
   /**
-   * The clock of a shared card kept running after this machine had stopped working on it, so a colleague has continued
-   * it.
+   * Whether a colleague has continued this shared card: its clock kept running after this machine had stopped working
+   * on it.
    */
   isTakenUpElsewhere: boolean;
 }
@@ -114,9 +124,9 @@ export type TimedCard = Pick<
 >;
 
 export interface TimeLogger {
-  /** Call this for each card that moves to Done. Returns at once. */
+  /** Logs the time of a card that has moved to Done, or reminds the user to log it. Returns at once. */
   cardDone(slug: string, board: ProjectBoard, cardId: string): void;
-  /** Call this for each card that the regular maintenance finds in Done. Returns at once. */
+  /** Like `cardDone`, for a card that the regular maintenance finds in Done. */
   cardFoundDone(slug: string, board: ProjectBoard, cardId: string): void;
   /** Continues with the cards whose time the previous server was still logging or reporting when it ended. */
   goOn(slug: string, board: ProjectBoard): Promise<void>;
@@ -124,7 +134,7 @@ export interface TimeLogger {
   idle(limitMs?: number): Promise<void>;
   /** Logs a card's time as the user entered it. Waits until nothing else logs this card. */
   logByHand<T>(slug: string, cardId: string, entry: EntryByHand<T>): Promise<T>;
-  /** The same for any hours, not only those of a card. */
+  /** Like `logByHand`, but for any hours, for example those of a Focus session. */
   logHours<T>(record: HoursRecord, entry: HoursToSend<T>): Promise<T>;
   /** Changes hours that may be on their way to a tracker. First finds out whether they arrived. */
   changeHours<T>(record: HoursRecord, change: () => Promise<T>): Promise<T>;
@@ -149,13 +159,19 @@ export interface TimeLogger {
    */
   cardSeen(slug: string, card: TimedCard): Promise<void>;
   /**
-   * The same for a card that is about to be continued, moved or closed. Call this before its session or column changes.
-   * Never throws.
+   * Like `cardSeen`, for a card that is about to be continued, moved or closed. Call this before its session or column
+   * changes. Never throws.
    */
   pauseEnds(slug: string, card: TimedCard): Promise<void>;
-  /** Subtracts the time since `since` from a card in progress, because this computer was off or asleep. */
+  /**
+   * Subtracts the time since `since` from a card, because its agent was only waiting, or this computer was off or
+   * asleep.
+   */
   stoodStill(slug: string, cardId: string, since: number): Promise<void>;
-  /** Call this for each card that this machine moves to another column. Returns at once. */
+  /**
+   * Call this for each card that this machine moves to another column, so that it doesn't log what a colleague works on
+   * a shared card. Returns at once.
+   */
   cardPut(slug: string, board: ProjectBoard, cardId: string, columnId: string): void;
 }
 
@@ -190,7 +206,7 @@ export interface BrainServices {
     syncExtra: string[],
     phase: BrainSyncPhase,
   ): Promise<BrainSyncResult>;
-  /** The same in the background. Only one sync of this process runs at a time. */
+  /** Like `syncBrain`, for syncs that nobody waits for. They run one after another. */
   queueBrainSync(
     slug: string,
     folder: string,
@@ -241,7 +257,7 @@ export interface ScopeServices {
   matchCardToScope(
     card: { slug: string; cardId: string; title: string; prompt: string } & CloudAccess,
   ): Promise<void>;
-  /** Tells the scope which commits belong to a finished card. Never throws. */
+  /** Links the commits of a finished card to the parts of the scope that the card belongs to. Never throws. */
   traceCommits(trace: { slug: string; cardId: string; commits: BranchCommit[] } & CloudAccess): Promise<void>;
 }
 
@@ -255,7 +271,7 @@ export interface CardTaskRequest {
   slug: string;
   project: Readonly<ProjectMeta>;
   card: Readonly<Card>;
-  /** Waits up to a minute if Teamwork gets too many requests. Otherwise the call fails then. */
+  /** If Teamwork gets too many requests, waits up to a minute and tries again. Otherwise the call fails at once. */
   waitsForQuota: boolean;
 }
 
@@ -265,7 +281,10 @@ export interface MirroredCard {
 }
 
 export interface TeamworkServices {
-  /** Creates a task for a card and links the two. Null if Teamwork isn't set up on this machine. */
+  /**
+   * Returns the card's Teamwork task. If there is none, creates one and links it to the card. Null if Teamwork isn't
+   * set up on this machine or for the project.
+   */
   createCardTask(request: CardTaskRequest): Promise<MirroredCard | null>;
   getTeamworkConfig(): Promise<{ siteUrl: string; apiKey: string } | null>;
   /** Returns the owner of the API key. Null if Teamwork isn't set up or doesn't answer. */
@@ -301,7 +320,7 @@ export interface TaskSourceServices {
   getTask(provider: "github" | "gitlab", source: string, id: string): Promise<SourceTask | null>;
 }
 
-/** Why a design already has pages when its agent starts. */
+/** What happened to a finished design before its agent starts again: a client commented on it, or it was published. */
 export type FinishedDesign = "commented on" | "published";
 
 /** The shared design repository and the design studio. */
@@ -310,8 +329,8 @@ export interface DesignServices {
   designSkillInstruction(skills: string[], finished: FinishedDesign | null): string;
   restoreDesignFromRepo(folder: string, dnaRepoPath: string, outputSlug?: string): Promise<boolean>;
   /**
-   * Copies a published design into the shared repository if that hasn't worked before, and stores its path on the card.
-   * Returns the path. Null if it failed.
+   * Copies a published design into the shared repository, if that failed when it was published. Stores the path there
+   * on the card and returns it. Null if it failed again.
    */
   bringPublishedDesign(ctx: AgentsContext, place: { slug: string; cardId: string }): Promise<string | null>;
   /**
@@ -320,8 +339,8 @@ export interface DesignServices {
    */
   prepareSiteBranch(repo: string, card: Readonly<Card>, cloud: CloudAccess | null): Promise<void>;
   /**
-   * Merges newer published pages into a new worktree that already has pages from its card's branch. False if it has
-   * none.
+   * Merges newer published pages into a new worktree that already has pages from its card's branch. False if the
+   * worktree has no pages.
    */
   refreshPages(
     place: { repo: string; worktree: string },

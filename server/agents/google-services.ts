@@ -1,4 +1,3 @@
-/** Optional settings for a request to Google. */
 export interface GoogleOptions {
   fetch?: typeof fetch;
   signal?: AbortSignal;
@@ -84,7 +83,7 @@ export interface GoogleServices {
     search: { query: string; maxResults: number; pageToken?: string; labelIds?: readonly string[] },
     options?: GmailOptions,
   ): Promise<{ ids: string[]; nextPageToken?: string }>;
-  /** Throws unless Google answers for each id. */
+  /** Leaves out mails that were deleted. Throws if Google doesn't answer for one of the others. */
   getMessagesMetadata(
     ids: readonly string[],
     options?: GmailOptions,

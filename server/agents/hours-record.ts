@@ -19,12 +19,15 @@ export interface HoursRecord {
   /** Returns the entry that is being sent or got no response, and the Teamwork task of an earlier entry that failed. */
   read(): Promise<{ lost?: ListedEntry | undefined; task?: MadeTask | undefined }>;
   /**
-   * Throws if any of the hours that the user saw were logged or changed since. `found`: the tracker that turned out to
-   * have the lost entry.
+   * Checks the hours right before they are sent. Throws if any that the user saw were logged or changed since. `found`:
+   * the tracker that turned out to have the lost entry.
    */
   claim(found: TimeDestination | null): Promise<void>;
   keepTask(task: MadeTask): Promise<void>;
-  /** `isUnsure`: the tracker couldn't be asked whether it has the entry. */
+  /**
+   * Records an entry that is being sent, or that got no response. `isUnsure`: the tracker couldn't be asked whether it
+   * has the entry.
+   */
   noteLost(entry: ListedEntry, isUnsure?: boolean): Promise<void>;
   /** Marks the hours of the lost entry as logged, because the tracker has it. */
   keepLost(): Promise<void>;

@@ -95,7 +95,7 @@ describe.each(TROUBLES)("after %s", (_, reply) => {
     await expect(during(read)).rejects.toThrow(/\w \w/);
   });
 
-  it("no key counts as valid", async () => {
+  it("no tracker's key is reported as valid", async () => {
     const states = await during(() =>
       Promise.all(
         (["teamwork", "clockify", "marrowby"] as const).map((tracker) => app.time.trackerStatus({ tracker })),

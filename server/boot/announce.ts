@@ -1,6 +1,6 @@
 /**
- * Tells the user what was changed before the program started to work. Uses standard error, because another program may
- * be reading this one's standard output.
+ * Tells the user about a migration of their data or settings. Writes to standard error, because another program may be
+ * reading standard output.
  */
 export function announce(message: string): void {
   process.stderr.write(`Plenara: ${message}\n`);

@@ -61,7 +61,7 @@ export async function bootServer(options: BootOptions = {}): Promise<BootedServe
   const ctx: ServerContext = createServerContext(config);
   const ownership = await acquireServerOwnership(port, version);
   await reattachFocusSessions(ctx);
-  // The page has to be of the running version. An update may install a newer one, which needs its own server.
+  // Serve the page of the running version, because an update may install a newer page, which needs a newer server.
   const webUiDir = resolveWebUiDir(join(realRoot(), "dist"));
   const jobs = [...startUpJobs(ctx), ...listeningJobs(ctx)];
   const http = startHttpServer({ ctx, port, version, webUiDir, jobs });

@@ -41,7 +41,7 @@ describe("getBoardManager", () => {
     expect(columns).toHaveLength(4);
   });
 
-  it("chooses between the local board and the cloud's again only when told to", async () => {
+  it("keeps the opened board until evictBoardManager is called", async () => {
     vi.stubEnv("VOXBURY_API_TOKEN", "token");
     const context = createServerContext(withCloud());
     await context.registry.add("", "Site");

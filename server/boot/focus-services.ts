@@ -93,7 +93,10 @@ async function cardOps(ctx: ServerContext) {
   return (await import("../focus/cards/tracked-card-ops.js")).trackedCardOps(ctx);
 }
 
-/** The MCP server with the board of a session's project, for its agent. Null if there is none. */
+/**
+ * Returns the MCP server through which a session's agent can use its project's board. Null if the session has no
+ * project, or if agents don't get the board.
+ */
 async function boardMcpServer(
   { config, port, registry }: ServerContext,
   { id, cardLink, workingProjectDir }: FocusSession,

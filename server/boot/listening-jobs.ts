@@ -49,7 +49,7 @@ export function listeningJobs(ctx: ServerContext): ListeningJob[] {
       failure: "pass failed",
       everyMs: 5 * SECOND_MS,
       async run(signal) {
-        // Before that, all agents seem to be dead.
+        // Wait until this server is connected to the agents. Before that, all of them seem to be dead.
         if (!isAttached) return;
         const { runMaintenanceTick } = await import("./maintenance/tick.js");
         await runMaintenanceTick(ctx, signal);

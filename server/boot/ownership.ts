@@ -28,7 +28,7 @@ export interface OwnerRecord {
 
 export interface Ownership {
   record: OwnerRecord;
-  /** Lets the next server check the record. By then this server has to listen, or to be gone. */
+  /** Lets the next server check the record. Call this when this server listens on its port, or has given up. */
   release(): Promise<void>;
 }
 
@@ -164,7 +164,7 @@ async function isTakenOver(port: number): Promise<boolean> {
   const answer = await askHealth(port, HOLDER_LIMIT_MS);
   if (!answer) return false;
   if (answer.status < 500 && answer.status !== 403 && !namesPlenara(answer)) return true;
-  // Root may well use somebody else's data.
+  // Root may use another account's data, so that account's server counts as the owner.
   return process.geteuid?.() !== 0 && (await isOthersServer(answer));
 }
 

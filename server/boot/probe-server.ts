@@ -30,7 +30,7 @@ export async function askHealth(port: number, limitMs: number): Promise<HealthAn
 
 /** Whether a server says that it belongs to another account, or uses other data. Older ones don't say. */
 export async function isOthersServer({ status, body }: HealthAnswer): Promise<boolean> {
-  // Our servers answer other accounts with this status, and other programs answer strangers with it.
+  // Our servers answer other accounts with this status. If another program sends it, the port isn't ours either.
   if (status === 403) return true;
   const answer = parseJson(body);
   return isObject(answer) && typeof answer.owner === "string" && answer.owner !== (await dataOwner());
@@ -42,7 +42,10 @@ export function isClosing({ status, body }: HealthAnswer): boolean {
   return status === 503 && isObject(answer) && answer.closing === true;
 }
 
-/** Older servers have their name in each response too, unless they fail or are closing. */
+/**
+ * Whether the response contains this program's name. Responses of older servers contain it too, unless the server fails
+ * or is closing.
+ */
 export const namesPlenara = ({ body }: HealthAnswer) => /plenara|orvello/i.test(body);
 
 /** Null if no healthy server of ours answers. */

@@ -15,7 +15,7 @@ import { moveDesignsToBlueprints } from "./migrations/move-designs.js";
  * in their hooks. So it only checks a few files, and loads more code only if something has to be migrated.
  */
 export async function prepareRuntime(): Promise<AppConfig> {
-  // These are set if an agent started us. Agents that we start would report to that one.
+  // These are set if an agent started us. With them, the agents that we start would report to that agent.
   delete process.env.CLAUDE_CODE_MESSAGING_SOCKET;
   delete process.env.CLAUDE_CODE_MESSAGING_TOKEN;
   // Otherwise Windows would run a program from the current folder, such as a `git.exe`, instead of the real one.

@@ -47,11 +47,12 @@ export async function shutDown(
     attempt("checkpoint", () => checkpointRunningSessions(ctx)),
     attempt("ticket sync", () => ctx.ticketSync.idle(FOLLOW_UP_LIMIT_MS)),
     attempt("time log", () => ctx.timeAutoLog.idle(FOLLOW_UP_LIMIT_MS)),
-    // An agent whose terminal is detached would seem to have finished its turn.
+    // Close Focus before the terminals are detached, because an agent without a terminal would seem to have finished
+    // its turn.
     attempt("focus stop", async () => (await ctx.getFocusWorkspace()).close()),
   ]);
   await Promise.race([notes, wait(checkpointCapMs, { unref: true })]);
-  // Anything that was about to start an agent a moment ago has done so by now.
+  // Agents that were about to start at the first call are running by now, so stop them, too.
   stopBoundRuns();
   await Promise.all([
     Promise.race([finishPendingWork(), wait(checkpointCapMs, { unref: true })]),

@@ -3,7 +3,7 @@ import { activeRuns, type BrainLoadRun } from "../cloud/brain-load/runs.js";
 interface SignalDependencies {
   shutdown(): Promise<unknown>;
   exit(code: number): void;
-  /** The running brain loads, which a stop would spoil. */
+  /** The running brain loads, which would fail if the server stopped. */
   running(): readonly BrainLoadRun[];
   log(text: string): void;
   warn(text: string): void;

@@ -8,7 +8,7 @@ import { wait } from "../lib/wait.js";
  * asks, nothing is written, so a disk can rest.
  */
 const ASKED = new Date("2000-01-01T00:00:00Z");
-/** Nobody has answered. The next process that asks doesn't need to wait again. */
+/** Set if no server has answered, so that the next process that asks doesn't need to wait again. */
 const SILENT = new Date("1999-01-01T00:00:00Z");
 
 /** How often a server checks whether it is being asked. */

@@ -48,9 +48,9 @@ function endWith(reason: string): void {
 async function purgeFocusSessions({ ctx }: BootedServer): Promise<void> {
   const [store, manager] = await Promise.all([ctx.getFocusStore(), ctx.getFocusManager()]);
   const unsaved = (await store.list()).filter(({ saved }) => !saved);
-  // Interrupted sessions have been saved by now, unless that failed.
+  // An open timer means that the session was interrupted. It should have been saved by now, but that may have failed.
   const running = unsaved.filter((session) => manager.isRunning(session) || hasOpenTimer(session));
-  // An agent that could not be attached is still running.
+  // Also keep sessions whose agent is running but could not be attached.
   const living = await withLivingAgent(unsaved);
   const keep = new Set([...running, ...living].map(({ id }) => id));
   await store.purgeBlank(keep, new Date(performance.timeOrigin).toISOString());

@@ -229,7 +229,7 @@ describe("an agent at work on another machine", () => {
       async () => void restored.push(cloud.replace("GET /api/projects/shop/cards", { json: [] })),
       null,
     ],
-  ])("keeps working if somebody %s", async (_, act, refusal) => {
+  ])("keeps working if a colleague %s", async (_, act, refusal) => {
     use(a);
     await a.tick();
     use(b);

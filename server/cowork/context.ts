@@ -122,7 +122,10 @@ export interface MailDrafts {
     options?: {
       /** The draft that the same mail was saved as before. It is replaced, unless the user has changed it in Gmail. */
       earlier?: { draftId: string; messageId?: string | undefined } | undefined;
-      /** Drafts from before the mail was written again. One with the same recipients is replaced in the same way. */
+      /**
+       * Drafts of the mail from before it was written again. If one has the same recipients, it is replaced like
+       * `earlier`.
+       */
       former?: readonly { draftId: string; messageId?: string | undefined }[] | undefined;
       mayReplaceChanged?: boolean | undefined;
     },

@@ -59,10 +59,10 @@ export async function inject(
   if (!injection) throw new RpcError("NOT_FOUND", "Injection not found");
   const { body, images } = injection;
   return managed(ctx, async (manager) => {
-    // A local model can't open the images.
+    // A local model only gets the text, because it can't open the images.
     if (target.kind === "main" && session.runtime === "local") return manager.localChat(sessionId, body);
     const text = manager.composeInjectionText(sessionId, body, images);
-    // Mark it first, because the user may delete the prompt as soon as the agent has it.
+    // Mark the prompt first, because the agent needs its images even if the user deletes the prompt right afterwards.
     if (images.length > 0) await store.markInjectionGiven(sessionId, injectionId);
     if (target.kind === "main") {
       await manager.injectText(sessionId, text);

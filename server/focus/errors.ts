@@ -94,8 +94,8 @@ const FILE_OP_CODES: Partial<Record<FileOpError["code"], RpcErrorCode>> = {
 };
 
 /**
- * Converts an error for the response. An `RpcError` stays as it is, for example if the user must allow the folder
- * first.
+ * Converts an error for the response. An `RpcError` stays as it is, for example the one that asks the user to allow the
+ * folder.
  */
 export function toFocusRpcError(error: unknown): RpcError {
   if (error instanceof RpcError) return error;

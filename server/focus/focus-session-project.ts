@@ -24,7 +24,7 @@ export async function focusSessionProject(
   return { projectSlug: "", projectName: folder ? basename(folder) : "Focus" };
 }
 
-/** Links of older sessions have the project's id instead of its slug. */
+/** Finds the project that a card link refers to. Links of older sessions have the project's id instead of its slug. */
 export function linkedProject<T extends Project>(
   link: Pick<FocusCardLink, "projectSlug"> | undefined,
   projects: readonly T[],

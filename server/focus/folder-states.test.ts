@@ -171,7 +171,8 @@ it.each(Object.entries(STATES))("loses no content in %s, and answers every quest
   const { git: changes, files, turns } = createAppCaller(ctx).focus;
   const session = { id: sessionId, workingProjectDir: folder };
   const { log, snapshots } = await (await ctx.getFocusWorkspace()).recordsOf(session);
-  // The file system's clock is less precise than ours.
+  // The file system's clock is less precise than ours, so wait until the existing files are certainly older than the
+  // turn.
   await wait(50);
   const turn = await log.begin({ kind: "turn" });
   run(folder, state.turn);
@@ -236,7 +237,7 @@ it.each(Object.entries(STATES))("loses no content in %s, and answers every quest
       () => changes.discard({ sessionId, paths: [path] }),
       names().includes(path) ? path : "",
     );
-  // The user's list may be older than a folder that has replaced the file.
+  // Also try to delete files that a folder has replaced, because the user's list may be older than the folder.
   for (const path of status?.unstaged.map((file) => file.path) ?? [])
     await step(`delete ${path}`, () => files.deleteFile({ sessionId, path }), path);
   if (all.length > 0) await step("stage", () => changes.stage({ sessionId, paths: all }));

@@ -62,7 +62,7 @@ it("never reports a failed git command as an empty result, whichever command it 
     ["tree", async () => (await files.listDir({ sessionId, path: "" })).entries.map(({ name }) => name)],
     ...(["unstaged", "staged", "branch", "turn", "session"] as const).map(text),
   ];
-  // The line counts may be unknown, and are null then.
+  // Leave out the line counts, because they may be null if git fails.
   const textOf = (answer: unknown) =>
     JSON.stringify(answer, (key, value) => (key === "added" || key === "removed" ? undefined : value));
   expect(await liesOfFailingGit(place, questions, textOf)).toEqual([]);

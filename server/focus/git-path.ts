@@ -1,8 +1,8 @@
 import { sep } from "node:path";
 
 /**
- * A relative path as git stores it, with "/" as separator and one character per byte. A name may be invalid UTF-8.
- * Decoding it as text would lose bytes, and the file could not be found again.
+ * A relative path as git stores it, with "/" as separator and one character per byte. A name may be invalid UTF-8, and
+ * decoding it as text would lose bytes, so that the file couldn't be found again.
  */
 export type GitPath = string;
 

@@ -8,9 +8,9 @@ import type { FocusSessionStore } from "./store/focus-session-store.js";
 import { TimeSentError } from "./store/time-entries.js";
 
 /**
- * Throws if the server is stopping. Call this before checking which programs run, or starting one. The server has then
- * released its terminals although their programs are still running, so it would report those as ended, and kill them by
- * starting them again.
+ * Throws if the server is stopping. By then it has released its terminals although their programs are still running. It
+ * would report those as ended, or kill them by starting them again. So call this before checking which programs run,
+ * and before starting one.
  */
 export function assertServerStays({ isClosing }: FocusContext): void {
   if (isClosing) throw new RpcError("PRECONDITION_FAILED", "The server is stopping.");
@@ -29,7 +29,7 @@ export async function focusWorkdir(ctx: FocusContext, sessionId: string): Promis
   return (await focusSession(ctx, sessionId)).workingProjectDir;
 }
 
-/** For changes to the whole folder or its repository. Throws while an agent works there. */
+/** Returns the working folder for a change to the whole folder or its repository. Throws while an agent works there. */
 export async function unlockedWorkdir(ctx: FocusContext, sessionId: string): Promise<string> {
   const folder = await focusWorkdir(ctx, sessionId);
   const workspace = await ctx.getFocusWorkspace();
@@ -39,7 +39,7 @@ export async function unlockedWorkdir(ctx: FocusContext, sessionId: string): Pro
   });
 }
 
-/** For changes to single files. Throws while an agent works on one of them. */
+/** Returns the working folder for a change to single files. Throws while an agent works on one of them. */
 export async function writableWorkdir(
   ctx: FocusContext,
   sessionId: string,

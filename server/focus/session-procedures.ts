@@ -113,7 +113,9 @@ export async function cardStates(
   return (await Promise.all(states)).filter((state) => state !== null);
 }
 
-/** Null if GitHub is slow. The next call then gets the cached result. */
+/**
+ * Null if there is no pull request, or if GitHub fails or is slow. If it is slow, a later call gets the cached result.
+ */
 async function pullRequestSoon(folder: string, branch: string): Promise<PullRequestInfo | null> {
   const late = wait(PULL_REQUEST_MS, { unref: true });
   const found = await Promise.race([cachedPullRequest(folder, branch), late]);
@@ -125,14 +127,17 @@ export interface FocusSessionState extends SessionBranchInfo {
   session: FocusSession | null;
   running: boolean;
   canResume: boolean;
-  /** The agent may not have got all its setup texts. */
+  /** Whether the agent may not have got all its setup texts. */
   sequencerTimedOut: boolean;
   /** The agent's last output if it ended before it was ready; null otherwise. */
   startFailure: string | null;
   usage: FocusUsage | null;
 }
 
-/** Open windows poll this. `known` is the `updatedAt` of the record that the window has. */
+/**
+ * Returns the state of a session, which open windows poll. `known` is the `updatedAt` of the record that the window
+ * has.
+ */
 export async function sessionState(
   ctx: FocusContext,
   { sessionId, known }: { sessionId: string; known?: string },
@@ -157,7 +162,10 @@ export async function sessionState(
   };
 }
 
-/** Only uses folders from the current run, because the agent may have worked elsewhere before. */
+/**
+ * Returns the branch that the agent works on. Only uses folders from the current run, because the agent may have worked
+ * elsewhere before.
+ */
 async function branchOfAgent(session: FocusSession, isRunning: boolean): Promise<SessionBranchInfo> {
   const { runtime, workingProjectDir, claudeSessionId, lastSpawnedAt } = session;
   if (runtime !== "claude" || !workingProjectDir) return { branch: null, worktree: null };

@@ -45,7 +45,10 @@ export function sendText(response: ServerResponse, status: number, text: string)
   response.writeHead(status, { "content-type": "text/plain" }).end(text);
 }
 
-/** Answers a call of a procedure with JSON, because its callers look for the message there. */
+/**
+ * Refuses a request from another account. Calls of procedures get JSON, because their callers look for the message
+ * there.
+ */
 export function refuseStranger(request: IncomingMessage, response: ServerResponse): void {
   if (request.url?.startsWith("/trpc")) sendJson(response, 403, { error: { message: STRANGER_SENTENCE } });
   else sendText(response, 403, STRANGER_SENTENCE);

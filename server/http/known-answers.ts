@@ -17,7 +17,7 @@ interface RequestCall extends Omit<Parameters<AnyTRPCProcedure>[0], "ctx"> {
 
 /** Longer than the longest interval between two polls. */
 const KEPT_MS = 5 * 60_000;
-/** An open window polls about a dozen answers. */
+/** Enough for about five open windows, which each poll about a dozen answers. */
 const MAX_KEPT = 60;
 
 /**

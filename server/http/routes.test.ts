@@ -93,7 +93,7 @@ describe("uploads", () => {
     expect(await readFile(join(getDesignUploadsDir(), uploadId, "Old-site.html"), "utf8")).toBe("<p>");
   });
 
-  it("writes nothing into a project's folder that is away", async () => {
+  it("writes nothing into a project's folder if its disk isn't connected", async () => {
     await (await server.ctx.getSessionManager("site")).create("d1ec7", repo);
     await changeMeta("site", (meta) => {
       meta.repositoryAt = repo;
@@ -106,7 +106,7 @@ describe("uploads", () => {
     await rename(repo, `${repo}-away`);
     for (const target of ["slug=site", "taskId=d1ec7"]) {
       expect(await upload(target)).toEqual(refused("does not exist"));
-      // As beneath a disk that isn't connected.
+      // If a disk isn't connected, its folder is often empty.
       await mkdir(repo);
       expect(await upload(target)).toEqual(refused("is empty"));
       await rmdir(repo);

@@ -28,7 +28,10 @@ export function handleTerminalSocket(
     if (socket.readyState === socket.OPEN) socket.send(JSON.stringify(frame), resumeWhenDrained);
   }
 
-  /** Terminals never wait for their viewers. A viewer that fell behind starts over from the current screen. */
+  /**
+   * Lets a viewer that fell behind start over from the current screen, once it has caught up. Terminals never wait for
+   * their viewers.
+   */
   function resumeWhenDrained(): void {
     if (missed.size === 0 || socket.bufferedAmount > 0) return;
     const behind = [...missed];

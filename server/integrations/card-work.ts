@@ -1,7 +1,7 @@
 import { KeyedQueue } from "../lib/keyed-queue.js";
 import { wait } from "../lib/wait.js";
 
-/** The last part of the limit. It is reserved for telling users what was interrupted. */
+/** The last part of `idle`'s limit. It is reserved for telling users which work was interrupted. */
 const NOTICE_MS = 700;
 
 /** Delays the work so that the request that moved the card is answered first. */

@@ -11,7 +11,7 @@ export function watchedBoard(store: BoardStore, members: Partial<BoardStore>): B
       const member: unknown = own ?? Reflect.get(target, name, target);
       return typeof member === "function" && !own ? member.bind(target) : member;
     },
-    // If somebody replaces a method of the result, that only affects callers, not the store itself.
+    // Replacing a method of the result only affects callers, not the store itself.
     defineProperty: (_, name, descriptor) => Reflect.defineProperty(members, name, descriptor),
   });
 }

@@ -30,7 +30,7 @@ export type BuildTarget =
   | {
       kind: "project";
       project: TargetProject;
-      /** The card if it is already on the board; null otherwise. */
+      /** The unfinished card that already builds this blueprint; null if there is none. */
       openBuildCard: { id: string; title: string } | null;
       title: string;
       prompt: string;

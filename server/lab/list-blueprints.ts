@@ -19,7 +19,7 @@ export async function listAllBlueprints(ctx: LabContext): Promise<BlueprintSumma
   return (await (await ctx.getBlueprintStore()).list()).map(summaryOf);
 }
 
-/** Returns the blueprints whose folder contains the given one, or is the same or inside it. */
+/** Returns the blueprints whose folder is `dir`, contains it or is inside it. */
 export async function listBlueprints(
   ctx: LabContext,
   { dir }: { dir: string },

@@ -37,8 +37,8 @@ export function syncBlueprint(
 }
 
 /**
- * Removes the images of this sync. Another window may have uploaded some for the next one, so only removes other files
- * if they are old. Those are from an interrupted sync.
+ * Removes the images of this sync, and old files from interrupted syncs. Keeps newer files, because another window may
+ * have uploaded them for the next sync.
  */
 async function removeUploads(blueprintId: string, images: readonly BoardImage[]): Promise<void> {
   const area = getBlueprintImageTmpDir(blueprintId);

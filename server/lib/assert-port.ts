@@ -2,7 +2,10 @@ import { RpcError } from "./rpc-error.js";
 
 const HIGHEST_PORT = 65_535;
 
-/** A server would take any other value for the name of a pipe. It would start, but nobody could reach it. */
+/**
+ * Throws if the value isn't a valid port. A server would take it for the name of a pipe and start, but nobody could
+ * reach it.
+ */
 export function assertPort(value: unknown): number {
   if (typeof value === "number" && Number.isInteger(value) && value > 0 && value <= HIGHEST_PORT)
     return value;

@@ -23,7 +23,8 @@ interface ReplaceOptions {
 
 /**
  * Replaces a file, so that readers see either the old or the new content, never a mix. Returns the signature of the new
- * file. Null if `mayRename` returned false.
+ * file. Null if the file wasn't replaced: `mayRename` returned false, or another process has removed the temporary
+ * file.
  */
 export async function replaceFile(
   path: string,
@@ -54,7 +55,10 @@ export async function replaceFile(
   }
 }
 
-/** Another process may still have the file of a killed one open, so remove such a file instead of writing into it. */
+/**
+ * Creates a file. Removes one that a killed process has left instead of writing into it, because another process may
+ * still have it open.
+ */
 async function openNew(path: string, mode: number): Promise<FileHandle> {
   for (;;) {
     try {

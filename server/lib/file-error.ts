@@ -16,7 +16,7 @@ export function isDiskFull(error: unknown): boolean {
   return ["ENOSPC", "EDQUOT"].includes(errorCode(error) ?? "") && !isOfWatching;
 }
 
-/** The same for the error messages of git and other programs. */
+/** Like `isDiskFull`, but for the error messages of git and other programs. */
 export const isDiskFullMessage = (text: string) =>
   /no space left|out of diskspace|quota exceeded/i.test(text);
 
@@ -24,7 +24,7 @@ export const isDiskFullMessage = (text: string) =>
 export function systemRefusal(error: unknown): string | undefined {
   if (isDiskFull(error)) return "The disk is full. Free some space, then try again.";
   if (!(error instanceof Error) || !("path" in error) || typeof error.path !== "string") return undefined;
-  // If the lock file can't be created, the file itself can't be changed.
+  // If a lock file can't be created, name the file that it locks, because that can't be changed then.
   const path = error.path.replace(/\.lock$/, "");
   switch (errorCode(error)) {
     case "EACCES":

@@ -3,7 +3,7 @@ import { errorCode, isMissing } from "./file-error.js";
 import { wait } from "./wait.js";
 
 export interface LockTimes {
-  /** A lock that wasn't refreshed for this long belongs to a process that no longer exists. */
+  /** A lock that wasn't refreshed for this long counts as abandoned, because its process has probably ended. */
   staleMs: number;
   /**
    * How long to try before giving up. Must be longer than `staleMs`, otherwise every change right after a process was
@@ -170,7 +170,7 @@ async function removeAbandoned(lockPath: string, staleMs: number): Promise<boole
   const claim = `${lockPath}.${seen}`;
   if (!(await createLock(claim))) {
     const claimedAt = await markOf(claim);
-    // The process that claimed it was ended before it could finish.
+    // The process that claimed the abandoned lock was ended before it could remove it, so remove the claim.
     if (claimedAt !== null && isOlderThan(claimedAt, staleMs)) await rmdir(claim).catch(() => undefined);
     return false;
   }

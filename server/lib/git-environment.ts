@@ -21,7 +21,7 @@ export function withoutRepoSelectors(env: NodeJS.ProcessEnv): NodeJS.ProcessEnv 
 }
 
 /**
- * Otherwise git fetches missing objects from wherever the repository's settings say. The second variable is for older
+ * Keeps git from fetching missing objects from wherever the repository's settings say. The second variable is for older
  * versions of git, which don't know the first.
  */
 export const WITHOUT_NETWORK = { GIT_NO_LAZY_FETCH: "1", GIT_ALLOW_PROTOCOL: "none" } as const;

@@ -29,7 +29,10 @@ export function logFailure(tag: string, what: string, error: unknown): void {
   log(tag, `${what}: ${errorMessage(error)}`, "error");
 }
 
-/** Describes an error for people. */
+/**
+ * Returns an error's message. If the system refused something, for example because the disk is full, explains it
+ * instead.
+ */
 export function errorMessage(error: unknown): string {
   return systemRefusal(error) ?? (error instanceof Error ? error.message : String(error));
 }

@@ -66,7 +66,7 @@ function changed(path: string): PinnedFileError {
   return new PinnedFileError("changed", `${path} has changed since it was listed`);
 }
 
-/** Reads the first bytes of a file of any size, just as safely. */
+/** Like `readPinnedFile`, but only reads the first bytes of a file, which can have any size. */
 export function readPinnedStart(path: string, bytes: number): Promise<Buffer> {
   return withPinnedFile(path, (file) => readUpTo(file, bytes));
 }
@@ -76,7 +76,7 @@ async function withPinnedFile<T>(
   task: (file: FileHandle, stats: Stats) => Promise<T>,
 ): Promise<T> {
   const { O_RDONLY, O_NOFOLLOW, O_NONBLOCK } = constants;
-  // Windows has neither flag, and no such pipes.
+  // Windows has neither flag, so check for a symlink first. Pipes aren't in folders there.
   if (O_NOFOLLOW === undefined && (await lstat(path)).isSymbolicLink()) throw isLink(path);
   const flags = O_RDONLY | (O_NOFOLLOW ?? 0) | (O_NONBLOCK ?? 0);
   const file = await open(path, flags).catch((error) => {
@@ -97,7 +97,10 @@ function isLink(path: string): PinnedFileError {
   return new PinnedFileError("link", `${path} is a link`);
 }
 
-/** A file may grow while it is read, and the system's own files have no size. */
+/**
+ * Reads until the limit or the end. Doesn't rely on the size, because a file may grow while it is read, and the
+ * system's own files have none.
+ */
 async function readUpTo(file: FileHandle, limit: number, size = 0): Promise<Buffer> {
   const chunks: Buffer[] = [];
   for (let left = limit; left > 0; ) {

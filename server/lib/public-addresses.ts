@@ -30,7 +30,7 @@ for (const [network, prefix] of BLOCKED_ADDRESS_RANGES) {
   if (isOld) for (const before of TRANSLATED) blocked.addSubnet(before + network, 96 + prefix, "ipv6");
 }
 
-/** Thrown if a name from outside leads to an address that only this machine can reach. */
+/** Thrown if a host from outside leads to this machine or its network. */
 export class PrivateAddressError extends Error {
   override name = "PrivateAddressError";
 

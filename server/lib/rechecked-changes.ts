@@ -68,7 +68,7 @@ export class RecheckedChanges<State> {
       const { changes, repairs } = waiting;
       const now = performance.now();
       const isRepaired = await repair(changes);
-      // Others may be writing again right now.
+      // After a repair, check all changes again, because others may be writing right now.
       const left = isRepaired
         ? changes.map((change) => ({ ...change, at: now }))
         : changes.filter(({ at }) => now - at < RECHECK_AFTER_MS);
@@ -97,7 +97,7 @@ async function repair<State>(changes: readonly MadeChange<State>[]): Promise<boo
   );
   for (const { redo } of missing) {
     const earlier = state;
-    // Somebody has changed the same words since, so theirs stay.
+    // If this fails, somebody has changed the same words since. Then theirs stay.
     state = await redo(earlier).catch(() => earlier);
   }
   if (isDeepStrictEqual(state, before)) return false;

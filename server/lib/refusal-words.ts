@@ -4,7 +4,7 @@ const SHOWN_CHARACTERS = 300;
 /** The fields in which services put their message, the most useful one first. */
 const NAMES = ["message", "detail", "error_description", "error", "errors", "title"];
 
-/** Returns the service's own reason for a refusal. Empty if it sent none for people, such as the page of a gateway. */
+/** Returns the service's own reason for a refusal. Empty if it sent none, or only a web page, as gateways do. */
 export function refusalWords(body: string): string {
   const json = parseJson(body);
   const isPage = json === undefined && /^\s*</.test(body);

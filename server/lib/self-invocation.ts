@@ -133,7 +133,7 @@ const OWN_HOOKS = [
   `'hooks' 'scope-check' '--slug' ${WORD} # plenara-scope-check`,
 ];
 const OWN_HOOK = new RegExp(`^(?:${OWN_HOOKS.join("|")})$`);
-/** The same hooks with any program and script before them. */
+/** Matches our own hooks with any program and script before them. */
 const EARLIER_HOOK = new RegExp(
   `^(?:ELECTRON_RUN_AS_NODE='1' )?${WORD} (?:${WORD} )?(${OWN_HOOKS.join("|")})$`,
 );

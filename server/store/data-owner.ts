@@ -6,7 +6,7 @@ import { getDataDir } from "./paths.js";
 
 /**
  * Returns a hash of a server's account and data directory, which reveals neither. Programs use it to check whether a
- * server is their own. Every account of a machine can reach every port, and all have the same one configured.
+ * server is their own, because all accounts of a machine share its ports, and use the same one by default.
  */
 export async function dataOwner(): Promise<string> {
   const folder = await realpath(getDataDir()).catch(() => resolve(getDataDir()));

@@ -2,8 +2,8 @@ import { isDeepStrictEqual } from "node:util";
 import { isObject, ownEntries } from "../../common/json.js";
 
 /**
- * Returns `value` with what others have changed in `stored` since `known` was read. A form sends its whole section back
- * but only knows what it was shown. Fields that `value` itself changes keep its value.
+ * Merges a section from a form with what others have changed since. `value` is what the form sends, `known` what it was
+ * shown, and `stored` what is stored now. Fields that the form hasn't changed keep their stored value.
  */
 export function keepOthersChanges(value: unknown, known: unknown, stored: unknown): unknown {
   if (!isObject(value) || !isObject(stored)) return value;

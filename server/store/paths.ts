@@ -25,8 +25,9 @@ export function getDefaultWorktreeDir(): string {
 export const getFocusWorktreesDir = () => join(dirname(getDefaultWorktreeDir()), "focus-worktrees");
 
 /**
- * Removed worktrees wait here to be deleted, and their results stay for good: nobody may take the folder for a bin. It is among the
- * other worktrees, so on their disk, and one rename moves them.
+ * Removed worktrees are moved here. Most of their files are deleted after a few days, but results that exist nowhere
+ * else stay, so this isn't a trash that users may empty. The folder is among the other worktrees, so that it is on
+ * their disk and a single rename moves them.
  */
 export const getRemovedWorktreesDir = () => join(getDefaultWorktreeDir(), "finished");
 
@@ -61,7 +62,7 @@ export const getDesignDnaRepoDir = () => below("design-dna-repo");
 export const getDesignUploadsDir = () => below("design-uploads");
 /** The input of chips, one folder per run. */
 export const getChipRunsDir = () => below("chip-runs");
-/** The cards that agents have requested and that may already exist. */
+/** Identifies the cards that agents have requested, so that a repeated request doesn't create them twice. */
 export const getAgentWishesPath = () => below("agent-wishes.json");
 /** The cards whose agents are being started. */
 export const getOpenStartsPath = () => below("open-starts.json");
@@ -94,7 +95,7 @@ export const getShowcaseHiddenPath = () => below("showcase-hidden.json");
 export const getDesignRepoDir = () => below("dna-git");
 /** The copy for another organization that this machine has worked for. */
 export const getOtherDesignRepoDir = (name: string) => below(`dna-git-${name}`);
-/** The layouts of all these designs, so that the next one looks different. */
+/** The layouts of the organization's designs, so that the next design looks different. */
 export const getLayoutHistoryDir = () => below("dna-history");
 export const getStudioDataDir = () => below("studio");
 export const getStudioPublishesPath = () => below("studio-publishes.json");
@@ -105,7 +106,7 @@ export const getDeployScratchDir = () => below("deploy-scratch");
 export const getWordpressSitesPath = () => below("sites.json");
 /** The repository for cards that deploy designs to WordPress. */
 export const getWordpressDeploysRepoDir = () => below("wordpress-deploys-repo");
-/** The credentials that the agents of these cards log in with, one file each. */
+/** The credentials with which agents log in to clients' WordPress sites, one file per card. */
 export const getDeployCredentialsDir = () => below("wp-deploy-creds");
 
 export const getSkerrowMigrationPath = () => below("skerrow-migration.json");
@@ -128,7 +129,10 @@ export const getScopeSuggestionsPath = (slug: ProjectSlug) =>
   join(getProjectDir(slug), "sow-suggestions.json");
 export const getSkerrowSyncPath = (slug: ProjectSlug) => join(getProjectDir(slug), "skerrow-sync.json");
 export const getProjectBoardPath = (slug: ProjectSlug) => join(getProjectDir(slug), "board.json");
-/** Agents that were stopped because the team deleted their card, until the user has read about it. */
+/**
+ * Notices about agents that were stopped because the team deleted their card, or whose card a colleague has started as
+ * well. They stay until the user has read them.
+ */
 export const getEndedAgentsPath = (slug: ProjectSlug) => join(getProjectDir(slug), "ended-agents.json");
 /** A shared board as last read from the team cloud. */
 export const getLastBoardPath = (slug: ProjectSlug) => join(getProjectDir(slug), "cloud-board.json");
@@ -150,11 +154,11 @@ export const getProjectSeoMapPath = (slug: ProjectSlug) => join(getProjectDir(sl
 const brainBase = (...parts: string[]) => below("brain-base", ...parts);
 const workspaceName = (workspace: string) =>
   `ws-${createHash("sha256").update(resolve(workspace)).digest("hex").slice(0, 12)}`;
-/** Earlier versions kept these texts here for all workspaces of a project. */
+/** The folder for one project. Earlier versions kept the texts directly in it, for all workspaces. */
 export const getSharedBrainBaseDir = (slug: ProjectSlug) => brainBase(assertPlainName(slug, "project"));
 export const getBrainBaseDir = (slug: ProjectSlug, workspace: string) =>
   join(getSharedBrainBaseDir(slug), workspaceName(workspace));
-/** The address of the cloud that these texts are from. */
+/** The address of the cloud that the project's texts are from. */
 export const getBrainBaseCloudPath = (slug: ProjectSlug) => join(getSharedBrainBaseDir(slug), ".cloud");
 export const getHarnessPushedVersionPath = (slug: ProjectSlug) =>
   join(getSharedBrainBaseDir(slug), ".harness-pushed-version");
@@ -165,7 +169,7 @@ export const getSyncWrittenDir = (workspace: string) => join(getSyncWrittenRoot(
 export const getPlacedFilesDir = () => below("placed-files");
 export const getPlacedFilesPath = (workspace: string) =>
   join(getPlacedFilesDir(), `${workspaceName(workspace)}.json`);
-/** How far the worktrees of earlier versions have been checked. Those versions kept no such lists. */
+/** How far the worktrees of earlier versions have been checked. Those versions kept no lists of placed files. */
 export const getOlderWorktreesPath = () => below("older-worktrees.json");
 export const getBrainSyncLogPath = () => below("logs", "brain-sync.jsonl");
 

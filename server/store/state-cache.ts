@@ -26,7 +26,7 @@ export class StateCache<T extends object> {
     return this.kept.value;
   }
 
-  /** Pass this to a change, so that it only reads the file if somebody else has written it. */
+  /** Pass this to a change, so that it only reads the file if another process has written it. */
   get known(): FileState<T> {
     return this.kept;
   }

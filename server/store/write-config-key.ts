@@ -49,14 +49,14 @@ const KEPT_CLOUD_FIELDS = ["machineId", "deviceId", "isPlatform"];
 async function writeCloudSection({ apiToken, ...section }: JsonObject, known: unknown): Promise<unknown> {
   if (typeof apiToken === "string" && apiToken !== HIDDEN_SECRET) {
     if (!mintedTokensReady()) throw new RpcError("PRECONDITION_FAILED", KEYCHAIN_READ_ERROR);
-    // Throws if the file can't be read, before the token changes.
+    // Throw if the file can't be read, before the token is changed.
     await readConfigForUpdate();
     await setMintedToken("brain", apiToken.trim());
   }
   const config = await updateConfig((current) => {
     const before = Object.fromEntries(ownEntries(current.cloud));
     const next = new Map(ownEntries(merged(restoreSecrets(section, before), known, before)));
-    // On a machine without a keychain, the token is stored in this section.
+    // Keep the token, too. A machine without a keychain stores it in this section.
     for (const field of [...KEPT_CLOUD_FIELDS, "apiToken"]) {
       if (!next.has(field) && before[field] !== undefined) next.set(field, before[field]);
     }

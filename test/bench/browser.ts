@@ -11,7 +11,9 @@ export interface PageOptions extends BrowserContextOptions {
   expectErrors?: readonly (string | RegExp)[];
 }
 
-/** Only the pages under test may use the network. Nothing may wait for a graphics card. */
+/**
+ * Pages can only reach this machine, the browser sends no requests of its own, and no test waits for a graphics card.
+ */
 const SWITCHES = [
   "--disable-gpu",
   "--disable-quic",
@@ -22,7 +24,7 @@ const SWITCHES = [
   "--host-resolver-rules=MAP * ~NOTFOUND, EXCLUDE 127.0.0.1, EXCLUDE localhost, EXCLUDE *.localhost",
 ];
 
-/** Some changes only appear with the second poll, which takes long on a busy machine. */
+/** Long, because some changes only appear with the second poll, and a busy machine takes a while for that. */
 const LIMIT_MS = 60_000;
 
 const expected = new WeakMap<Page, (string | RegExp)[]>();
@@ -58,8 +60,8 @@ async function launch(): Promise<Browser> {
 }
 
 /**
- * Loads Playwright on first use, because most tests open no page. Playwright remembers the temporary folder from the
- * moment when it is loaded, so that must exist longer than the test.
+ * Loads Playwright on first use, because most tests open no page. Playwright keeps using the temporary folder that was
+ * set when it was loaded. So this sets the test file's, which exists longer than that of a single test.
  */
 export async function loadPlaywright() {
   const { TMPDIR } = process.env;
@@ -96,7 +98,7 @@ export async function openPage(url: string, options: PageOptions = {}): Promise<
   return page;
 }
 
-/** From now on, such an error on the page doesn't fail the test. */
+/** Errors on the page that match the pattern don't fail the test, even if they came before this call. */
 export function expectPageError(page: Page, pattern: string | RegExp): void {
   expected.get(page)?.push(pattern);
 }

@@ -12,7 +12,7 @@ export interface ClientSite {
   asked: string[];
 }
 
-/** Serves a client's website on the loopback address. Returns 404 for other paths. */
+/** Serves a client's website on the loopback address. Returns 404 for paths that aren't in `pages`. */
 export async function openClientSite(pages: Record<string, Page> = {}): Promise<ClientSite> {
   const asked: string[] = [];
   const server = createServer((request, response) => {

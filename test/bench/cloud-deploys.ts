@@ -235,7 +235,7 @@ export class CloudDeploys {
     ];
   }
 
-  /** Returns a refusal, or undefined if it worked. */
+  /** Changes a step, for example claims or finishes it. Returns the refusal, or undefined if it worked. */
   private act(
     request: CloudRequest,
     run: CloudDeployRun,
@@ -300,7 +300,7 @@ export class CloudDeploys {
       run.status = "succeeded";
   }
 
-  /** Continues the cloud's own steps each time a client reads the run. */
+  /** Counts that a client has read the run. Ends the cloud's own steps that were read often enough. */
   private looked(run: CloudDeployRun): CloudDeployRun {
     for (const step of run.steps) {
       if (step.kind !== "brain" || step.status !== "running") continue;

@@ -44,9 +44,9 @@ export interface CloudDrafts {
   offers: { capabilityId: string; label: string; [fact: string]: unknown }[];
   /** When each chip will be withdrawn, by id. */
   sunsets: Map<string, unknown>;
-  /** Carries out the next change, but never responds. */
+  /** Carries out the next change, but closes the connection instead of responding. */
   losesNextAnswer: boolean;
-  /** Leaves out `mine`, like an older registry that can't edit chips. */
+  /** Leaves out the field `mine`, like an older registry that can't edit chips. */
   isOld: boolean;
 }
 

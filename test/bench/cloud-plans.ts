@@ -42,7 +42,9 @@ export function planRoutes({ pages, assets }: CloudPlans): [Route, CloudHandler]
   ];
 }
 
-/** Answers requests that need no token. */
+/**
+ * Answers the requests of a client who opens or approves a plan, which need no token. Returns undefined for all others.
+ */
 export function publicPlanPage(plans: CloudPlans, request: CloudRequest): CloudReply | undefined {
   if (matchRoute("GET /favicon.ico", request)) return { status: 204 };
   const [slug = ""] = matchRoute("GET /plan/*", request) ?? [];

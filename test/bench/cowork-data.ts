@@ -70,7 +70,7 @@ export function fillCowork(dataDir: string, amounts: CoworkAmounts = {}): Cowork
     createdAt: at(index),
     updatedAt: at(index),
   }));
-  // Spreads the chosen items evenly over the list, so that each type and project has some of both kinds.
+  // Chooses `wanted` items, evenly spread over the list.
   const isOneOf = (index: number, wanted: number) =>
     Math.floor(((index + 1) * wanted) / count) > Math.floor((index * wanted) / count);
   const items = Array.from({ length: count }, (_, index) => {

@@ -19,7 +19,7 @@ const WAIT = { timeout: 60_000 };
 /** A virtual screen with a window manager, and functions that act like its user. */
 export interface Screen {
   display: string;
-  /** The titles of all windows, the lowest first. */
+  /** The titles of all windows, the oldest first. */
   windows(): Promise<string[]>;
   /** The title of the window that gets the keys. */
   activeWindow(): Promise<string>;
@@ -58,7 +58,8 @@ export async function openScreen(place: Place, size = "1600x1000"): Promise<Scre
     const lines = (await tool("wmctrl", "-l").catch(() => "")).split("\n").filter(Boolean);
     return lines.map((line) => line.split(/\s+/).slice(3).join(" "));
   };
-  // Without a running window manager, there is no list of windows, and the first window would appear anywhere.
+  // Also restarts the window manager if it has ended. Without one, there is no list of windows, and the first window
+  // would appear anywhere.
   const managerName = () => {
     if (manager.exitCode !== null) manager = startManager();
     return tool("wmctrl", "-m").catch(() => "");
@@ -71,7 +72,7 @@ export async function openScreen(place: Place, size = "1600x1000"): Promise<Scre
     press: async (...keys) => void (await tool("xdotool", "key", "--delay", "60", ...keys)),
     type: async (text) => void (await tool("xdotool", "type", "--delay", "20", text)),
     async closeWindow(title) {
-      // The page is open before it has its title.
+      // Wait for the title, because the window opens before it has one.
       await expect.poll(windows, WAIT).toContain(title);
       await tool("wmctrl", "-F", "-c", title);
     },
@@ -97,7 +98,7 @@ export async function openScreen(place: Place, size = "1600x1000"): Promise<Scre
 
 async function endChild(child: ChildProcess): Promise<void> {
   if (child.exitCode !== null || child.signalCode !== null) return;
-  // If Xvfb is killed, it leaves its socket behind, and the next window manager would try to connect to that.
+  // Don't use SIGKILL: Xvfb would leave its socket behind, and the next window manager would try to connect to that.
   child.kill("SIGTERM");
   await once(child, "exit");
 }
@@ -142,7 +143,8 @@ export async function startDesktop(
     try {
       for (const page of (await connect()).contexts().flatMap((context) => context.pages())) {
         const name = await Promise.race([page.title(), sleep(HANGS_MS)]);
-        // A page that was just being created when we connected may never respond over this connection.
+        // A page that was just being created when we connected may never respond over this connection. So connect
+        // again.
         if (name === undefined) connected = null;
         else if (typeof title === "string" ? name === title : title.test(name)) return page;
       }

@@ -27,7 +27,7 @@ export async function findUnreportedGitFailures(
   writeFileSync(program, SCRIPT, { mode: 0o755 });
   const lies: unknown[] = [];
   for (const [at, [name, ask]] of questions.entries()) {
-    // Ends when the question needs fewer calls of git than this.
+    // Ends when the question needs fewer than `nth` calls of git.
     for (let nth = 1, isOver = false; !isOver; nth++) {
       // Each try has its own folder, because calls from the last one may still be running.
       const calls = mkdtempSync(join(place.root, "calls-"));

@@ -23,7 +23,7 @@ export async function filesOpened(work: () => Promise<unknown>): Promise<string[
     vi.spyOn(fs, "readFileSync").mockImplementation(note(readFileSync)),
     vi.spyOn(fs, "createReadStream").mockImplementation(note(createReadStream)),
   ];
-  // Also replaces them for modules that have imported them by name.
+  // Also replaces the functions for modules that have imported them by name.
   syncBuiltinESMExports();
   try {
     await work();

@@ -4,7 +4,7 @@ import type { CloudReply, CloudRequest } from "./cloud-http.js";
 /** The refresh token of an account that a test has put into a data directory. */
 export const LAID_TOKEN = "refresh";
 
-/** The page where the user signs in, which grants everything at once, and the tokens that result. */
+/** Google's sign-in page, which agrees without asking the user, and the tokens that it issues. */
 export class GoogleTokens {
   /** What the next sign-in grants. Defaults to everything that is requested. */
   scopes: string | undefined;

@@ -3,7 +3,7 @@ import { type CloudRequest, matchRoute, type Route } from "./cloud-http.js";
 const MINUTE_MS = 60_000;
 const MAILBOX = "/gmail/v1/users/me";
 
-/** The price of requests to Gmail, in units. All others cost one unit. */
+/** The price of requests to Gmail, in units. Other requests cost one unit. */
 const PRICES: readonly (readonly [Route, number])[] = [
   [`GET ${MAILBOX}/threads`, 10],
   [`GET ${MAILBOX}/threads/*`, 120],
@@ -27,7 +27,7 @@ export class GoogleUnits {
     return this.spent.reduce((sum, { at, units }) => (at > since ? sum + units : sum), 0);
   }
 
-  /** Returns false if the user has too few units left. */
+  /** Spends units. Returns false if the user has too few left. */
   take(units: number): boolean {
     if (this.spentLately() + units > this.perMinute) {
       this.refused++;

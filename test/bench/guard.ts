@@ -21,7 +21,10 @@ export function assertIsolated(env: Environment): void {
   refuseForeignAgents([...(env.PATH ?? "").split(delimiter), ...extra]);
 }
 
-/** Terminals open login shells, and the system's profile sets `PATH` again there. */
+/**
+ * Throws if a login shell would find a real agent. Terminals open login shells, where the system's profile sets `PATH`
+ * again.
+ */
 export function assertIsolatedLoginShell(env: Environment): void {
   const shell = env.SHELL ?? "/bin/sh";
   const answer = spawnSync(shell, ["-lc", 'printf "\\n%s" "$PATH"'], {

@@ -25,7 +25,10 @@ export interface IdentityService {
 
 const ACCESS_TOKEN = "access-token";
 
-/** Issues credentials that are tokens of this team cloud. A new one for a device revokes the previous one. */
+/**
+ * Starts the service. The credentials that it issues are tokens of this team cloud. A new one for a device revokes the
+ * previous one.
+ */
 export async function openIdentityService(cloud: TeamCloud): Promise<IdentityService> {
   const challenges = new Map<string, string>();
   const issued = new Map<string, string>();

@@ -1,9 +1,9 @@
 /**
  * The test bench.
  *
- * Each test file runs in its own place: a home folder, a data directory and an environment that nothing else uses.
- * `filePlace()` returns its paths. So tests can call functions directly. A test that needs a fresh place, or runs
- * programs, opens one. It closes after the test, which fails if a process is still running:
+ * Each test file runs in its own place: a home folder, a data directory and an environment that nothing else uses. So
+ * tests can call the program's functions directly. `filePlace()` returns the place's paths. A test that needs a fresh
+ * place, or runs programs, opens one. It closes after the test, which fails if a process is still running:
  *
  * ```ts
  * const place = openPlace();

@@ -23,8 +23,8 @@ export interface LiveSites {
   /** Environment variables with which a program finds the sites. */
   env: Record<string, string>;
   /**
-   * Makes the test's own process find the sites, until the returned function is called. It doesn't trust their
-   * certificates.
+   * Makes the test's own process find the sites, until the returned function is called. This process still doesn't
+   * trust the sites' certificates.
    */
   lead(): Promise<() => void>;
 }

@@ -154,7 +154,10 @@ function runFolder(name: string): string {
   return folder;
 }
 
-/** Only runs in the first test file of a run, for work that has the same result in all files. */
+/**
+ * Runs work that has the same result in all test files of a run, so that only the first file does it. Files that start
+ * at the same time may all do it.
+ */
 export function oncePerRun(work: () => void): void {
   if (existsSync(join(PARENT, `${PREFIX}run-${process.ppid}`))) return;
   work();
@@ -278,8 +281,8 @@ function environmentOf(paths: Paths, more: Record<string, string | undefined>): 
 }
 
 /**
- * Returns the search path of the user who runs the tests, without other places and without folders that contain a real
- * agent.
+ * Returns the search path of the user who runs the tests, without the folders of other places. Also leaves out folders
+ * that contain a real agent, unless they contain `node` too.
  */
 function searchPath(): string[] {
   const folders = (process.env.PATH ?? "").split(delimiter).filter((folder) => folder.startsWith("/"));

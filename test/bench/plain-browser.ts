@@ -47,7 +47,7 @@ export async function openPlainBrowser(url: string): Promise<PlainBrowser> {
     page,
     async hostsAsked() {
       const session = await browser.newBrowserCDPSession();
-      // It only writes the end of its log when it closes normally.
+      // The browser only writes the end of its log when it closes normally.
       await session.send("Browser.close").catch(() => {});
       await program.ended;
       return hostsIn(readFileSync(log, "utf8"));

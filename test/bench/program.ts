@@ -39,9 +39,12 @@ export interface RunningProgram {
   stderr(): string;
   /** Writes to its standard input. */
   write(text: string): void;
-  /** Waits until the combined output matches. Throws if the program ends first. */
+  /** Waits until the combined output matches. Throws if the program ends or the time runs out first. */
   waitForOutput(pattern: RegExp | string, timeoutMs?: number): Promise<void>;
-  /** Resolves when the program has ended and all of its output has been read. */
+  /**
+   * Resolves when the program has ended and its output has been read. Waits at most a second for the rest of the
+   * output.
+   */
   ended: Promise<ProgramResult>;
   /** Sends SIGTERM, as when a user ends the program. */
   stop(): Promise<ProgramResult>;
@@ -99,7 +102,7 @@ export function startProgram(
   const ended = new Promise<ProgramResult>((settle, fail) => {
     child.once("error", fail);
     child.once("close", (code, signal) => settle({ code, signal, ...output }));
-    // A process that it left behind may keep its outputs open forever.
+    // A process that the program left behind may keep the outputs open forever.
     child.once("exit", (code, signal) => {
       setTimeout(() => settle({ code, signal, ...output }), OUTPUT_GRACE_MS).unref();
     });

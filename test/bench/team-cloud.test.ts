@@ -37,7 +37,7 @@ describe("the team cloud", () => {
     expect(cloud.requestsTo("PUT /api/projects/*/cards/*")).toMatchObject([{ body: { columnId: "done" } }]);
   });
 
-  it("accepts only its own tokens, and stores any other document", async () => {
+  it("accepts only its own tokens, and stores documents for paths without a route", async () => {
     const cloud = await openTeamCloud();
     const refused = await request(cloud, "GET", "/org-connections", undefined, "old");
     expect([refused.status, await refused.json()]).toEqual([403, { error: "Invalid API token" }]);

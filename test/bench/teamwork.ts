@@ -12,7 +12,9 @@ export interface TeamworkTaskState {
   createdOn?: string;
 }
 
-/** The project service, with both versions of its interface. It has two users, by key. */
+/**
+ * The project service, with both versions of its interface. It has two users, whose API keys are the keys of `people`.
+ */
 export interface TeamworkService extends Service {
   people: Map<string, { id: number; first: string; last: string }>;
   tasks: Map<number, TeamworkTaskState>;

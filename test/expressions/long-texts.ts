@@ -12,7 +12,7 @@ const CHARACTERS = [..." \n\ta0/<\"'-_.:\u0000"];
 const UNITS_OF_EACH = 8;
 
 /**
- * Returns functions that make texts of about the given length. If an expression can search the same text again and
+ * Returns functions that make texts of at least the given length. If an expression can search the same text again and
  * again, these texts make it do that.
  */
 export function longTexts({ source, flags }: RegExp): ((length: number) => string)[] {
@@ -53,15 +53,16 @@ export function longTexts({ source, flags }: RegExp): ((length: number) => strin
       const misfit = known.find((character) => !fits(piece, character)) ?? "";
       for (const unit of [...units].slice(0, UNITS_OF_EACH)) {
         const add = (begin: string, part: string, end: string) => {
-          // What counts is at how many positions a match can start. So a long part must be repeated as often as a short
-          // one.
+          // The time depends on how many positions a match can start at, not only on the length. So repeat a long part
+          // more often than the length requires.
           const text = (length: number) =>
             begin + part.repeat(Math.ceil(length / Math.sqrt(part.length))) + end;
           texts.set(begin + part.repeat(3) + end, text);
         };
         add(start, unit, misfit);
         add("", start + unit, misfit);
-        // The character that doesn't match here may match what comes next.
+        // Also end without the character that doesn't match here, because it may match what comes next in the
+        // expression.
         add("", start + unit, "");
         add("", unit, misfit);
         // For expressions where one alternative matches at the start and another one at the end.

@@ -8,7 +8,7 @@ const textOf = (page: Page) => page.getByRole("textbox", { name: "CLAUDE.md" });
 const button = (page: Page, name: string) =>
   page.getByRole("dialog").getByRole("button", { name, exact: true });
 
-/** A call that stays unanswered until the test calls `give`. */
+/** An answer that a call waits for until the test calls `give`. */
 function held() {
   let give = () => {};
   const answer = new Promise<void>((resolve) => {

@@ -76,7 +76,7 @@ describe("moving a card", () => {
     await press(page, "Space", "ArrowRight", "Escape", "Space", "ArrowRight", "ArrowRight", "Space");
     await expect.poll(() => titlesIn(page, "Review")).toContain("Card a");
     await expect.poll(() => focused(page)).toBe("Card a, Review");
-    // The page shows the card there before the server gets the call.
+    // The page shows the card in its new column before the server gets the call.
     await expect.poll(() => movesOf(site)).toHaveLength(1);
 
     // No card can skip the review column, so these keys must not move it to Done.
@@ -224,7 +224,8 @@ it("asks before starting hidden cards, and offers to show all cards again", asyn
 it("ignores its shortcuts while the user types or has a dialog open", async () => {
   const site = await serveBoard(board(listedCard("a")));
   const page = await openBoard(site.url);
-  // The page opens a separate socket to start agents, because that takes long. This test's server doesn't answer it.
+  // The page opens a separate socket to start agents, because that takes long. This test counts these sockets, and
+  // ignores their errors.
   expectPageError(page, "WebSocket");
   let starts = 0;
   page.on("websocket", () => starts++);
@@ -436,7 +437,7 @@ it("shows each tool's full name, in a menu if the window is too narrow", async (
   }
 });
 
-it("unfolds the terminals only after a card that has one and stays", async () => {
+it("shows the terminals after the user leaves a card, but only if its agent can continue", async () => {
   const session = (taskId: string, state: string) => ({
     ...{ taskId, startedAt: "", updatedAt: "", state, alive: false },
   });

@@ -38,7 +38,7 @@ async function openWindow(site: Site, mode: string) {
     page,
     api: apiOf({ url }),
     back,
-    /** Checks that each press closes one of these, in this order. */
+    /** Checks that each press of Back closes one of the given parts, in this order. */
     async closes(...shown: Locator[]) {
       for (const part of shown) {
         await part.waitFor();
@@ -46,7 +46,7 @@ async function openWindow(site: Site, mode: string) {
         await part.waitFor({ state: "detached" });
       }
     },
-    /** Checks that one press leaves the page while nothing is open. */
+    /** Checks that a single press of Back leaves the page while nothing is open, then returns to the page. */
     async leaves() {
       await back();
       await expect.poll(() => page.url()).toContain("/api/health");
@@ -81,7 +81,7 @@ it("closes one thing with each press of the browser's Back, and then leaves the 
   }
 });
 
-it("does the same as the screen's own back button, and asks the same questions", async () => {
+it("makes Back do the same as the screen's own back button, and ask the same questions", async () => {
   const site = await openSite();
   writeFileSync(join(site.repo, "notes.txt"), "one\n");
   const { page, api, back, closes, leaves } = await openWindow(site, "focus");

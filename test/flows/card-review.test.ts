@@ -545,7 +545,7 @@ it("adds or removes one assignee for each key press, even if the key is held", a
   await expect.poll(() => stored.assignee).toBe("Ann");
 });
 
-it("warns before a start that changes in a folder without git can't be undone", async () => {
+it("warns the user, before a card starts, that changes in a folder without git can't be undone", async () => {
   const shape = { kind: "none", withoutWorktrees: "This folder isn't kept with git" };
   const answers = { "project.repoShape": () => ({ ...shape, repos: [], branches: {}, defaults: {} }) };
   const { page } = await openServedCard(answers, { fields: { isolation: "direct" } });

@@ -55,8 +55,8 @@ export async function openCardPlace(repos: readonly string[] = []): Promise<Card
 }
 
 /**
- * Plenara runs docker in the background after each completion. On a busy machine, the usual stand-in would outlast the
- * test.
+ * Replaces docker with a script that does nothing. Plenara runs docker in the background after each completion, and on
+ * a busy machine, the usual stand-in would outlast the test.
  */
 async function emptyDocker({ binDir }: Place): Promise<void> {
   const path = join(binDir, "docker");

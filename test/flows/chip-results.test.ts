@@ -35,7 +35,7 @@ function publish({ registry }: CoworkSite["cloud"]): void {
   registry.samples.set("report", { summary: "until: looked\nwrite: output/result.md # Bakery", input: {} });
 }
 
-it("runs a chip from its form during its preview, and saves the result as a PDF or document", async () => {
+it("runs a chip from its form while its preview is being made, and saves the result as a PDF or document", async () => {
   const site = await openCowork();
   const { place, cloud } = site;
   publish(cloud);

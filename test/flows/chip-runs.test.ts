@@ -99,10 +99,10 @@ it("runs a chip isolated in its own folder, and saves its result to Google Drive
   const local = await api.coworker.deliverRunResult.mutate({ itemId });
   expect(local).toEqual({ kind: "docx", path: join(place.worktreeDir, first.cardId, "output/plan.docx") });
 
-  // The next client's run must not see anything of this one.
+  // The next client's run must not see anything of this client's run.
   const before = await api.coworker.sessionTranscript.query(first);
   await api.session.approve.mutate({ slug: first.slug, taskId: first.cardId });
-  // The run's input stays next to its result, so that somebody can continue the work.
+  // The run's input stays next to its result, so that the user can continue the work.
   expect(existsSync(runDir)).toBe(true);
   publish(site, { briefGuidance: "run: ls -R > listing.txt\nreply: Looked." });
   const second = await api.coworker.runChip.mutate(request("Bob"));
@@ -172,7 +172,8 @@ it("makes a chip's preview on only one machine, and deletes the run afterwards",
     await eventually(() => readdirSync(join(place.dataDir, folder))).toEqual([]);
   }
 
-  // If the server stops meanwhile, it releases its claim. Otherwise no other machine could ever make the preview.
+  // If the server stops meanwhile, it releases its claim. Otherwise no other machine could make the preview until this
+  // server starts again.
   publish(site, { briefGuidance: "until: never" });
   await api.capabilities.makePreview.mutate({ id: "plan" });
   await eventually(() => agentLog(place.agentDir).filter(({ verb }) => verb === "until")).toHaveLength(2);
@@ -180,7 +181,7 @@ it("makes a chip's preview on only one machine, and deletes the run afterwards",
   expect(registry.failedPreviews).toEqual(["plan"]);
   expect(readdirSync(join(place.dataDir, "chip-runs"))).toEqual([]);
 
-  // A killed server can't release its claim, so the next one does.
+  // A killed server can't release its claim, so the next server on this machine does.
   const killed = await site.serve();
   await killed.api.capabilities.makePreview.mutate({ id: "plan" });
   await eventually(() => agentLog(place.agentDir).filter(({ verb }) => verb === "until")).toHaveLength(3);

@@ -10,7 +10,7 @@ const edit = async (page: Page, label: string) => {
   await skill(page).waitFor();
 };
 
-it("revises a chip that a reviewer sends back before publishing it", async () => {
+it("lets the author revise a chip that a reviewer has sent back, and then publishes it", async () => {
   const { cloud, open } = await openChipTeam();
   addChip(cloud, "audit");
   const ana = await open("ana", { isAdmin: true });
@@ -67,7 +67,7 @@ it("revises a chip that a reviewer sends back before publishing it", async () =>
   await button(ana.page, "Submit for review").click();
   await expect.poll(() => cloud.registry.drafts.open[0]?.status).toBe("submitted");
 
-  // Bea is still reading the older text, so she can't publish this one.
+  // The author changes the draft while Bea is reading it, so she must read the new text before she can publish.
   await button(bea.page, "Audit").click();
   await button(bea.page, "Chips").click();
   await button(bea.page, "Read").click();
@@ -83,7 +83,7 @@ it("revises a chip that a reviewer sends back before publishing it", async () =>
   await button(bea.page, "Publish").click();
   await bea.page.getByText("Nothing in flight.").waitFor();
 
-  // Ana's page still has its old list.
+  // Ana's page still has its old list, but must open the published text.
   await edit(ana.page, "Audit");
   expect(await skill(ana.page).inputValue()).toBe("Later.");
 });

@@ -249,7 +249,7 @@ describe("a damaged configuration", () => {
     truncateSync(path, Math.floor(statSync(path).size / 2));
   });
 
-  it("stops every command and stays as it is", async () => {
+  it("stops every command that needs it, and stays as it is", async () => {
     const before = dataFiles();
     const commands = [
       [],
@@ -277,7 +277,7 @@ describe("a damaged configuration", () => {
     [["add"], 1, /^$/, /missing required argument 'dir'\nUsage: plenara add \[options\] <dir>\n$/],
     [["doctor"], 1, /^ {2}\[ok {2}\] git/, /config\.json exists but could not be read/],
     [["task", "site", "Fix it", "--begin"], 1, /^$/, /unknown option '--begin'/],
-  ])("doesn't affect %j", async (words, code, stdout, stderr) => {
+  ])("doesn't stop %j", async (words, code, stdout, stderr) => {
     expect(await plenara(...words)).toMatchObject({
       code,
       stdout: expect.stringMatching(stdout),

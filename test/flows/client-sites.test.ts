@@ -77,7 +77,7 @@ it("deploys a design with an agent that asks a question first, and then updates 
   const update = await deploy("acme", "update");
   expect(await latest("acme")).toMatchObject({ changedPages: ["about.html", "team.html"] });
   await publish("bolt", 1, { "index.html": "1" });
-  // Only one agent may deploy at a time, until the user pauses it.
+  // While this agent deploys, no other may, unless the user pauses it.
   await expect(deploy("bolt", "deploy")).rejects.toThrow('"Update acme from the studio" has not ended');
   await api.session.stop.mutate({ slug: update.slug, taskId: update.cardId });
   const other = await deploy("bolt", "deploy");

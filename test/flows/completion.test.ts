@@ -43,7 +43,7 @@ describe("completing a card", () => {
     const { place, repo } = site;
     await commitIn(repo, { "a.txt": "one\n", "b.txt": "one\n" });
     await git(repo, "push", "--quiet");
-    // The agent gets the user's browser tools through a file of its own.
+    // The agent gets the user's browser tools through a separate file, which must be deleted with the worktree.
     const mcpServers = { "chrome-devtools": { command: "npx" } };
     await writeFile(join(place.home, ".claude.json"), JSON.stringify({ mcpServers }));
     const orders = ["append: a.txt two", "commit: Say two", "append: a.txt three"];
@@ -127,7 +127,7 @@ describe("completing a card", () => {
     },
   );
 
-  it("does the same for work in two repositories", async () => {
+  it("merges and pushes work in two repositories once nothing prevents that in either of them", async () => {
     const repos = ["api", "page"];
     const site = await openSite({ repos });
     const [api, page] = [join(site.repo, "api"), join(site.repo, "page")];

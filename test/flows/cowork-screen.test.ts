@@ -14,7 +14,7 @@ const focused = (page: Page) =>
 
 async function openCowork(url: string, options?: PageOptions): Promise<Page> {
   const page = await openPage(url, options);
-  // Cowork opens by itself for a user who used it last.
+  // The page starts with the screen that was used last.
   await page.evaluate(() => localStorage.setItem("voxbury:appMode", "coworker"));
   await page.reload();
   await rail(page).waitFor();
@@ -223,7 +223,7 @@ it("works in several windows while the team cloud doesn't respond", async () => 
     "review.inbox": silent,
   });
   const first = await openCowork(url);
-  // A browser opens at most six connections to one address.
+  // These are more windows than the six connections that a browser opens to one address.
   for (let count = 0; count < 6; count++) {
     const page = await openPage(url, { beside: first });
     await button(page, /^Rivals of the bakery/).waitFor({ timeout: 30_000 });

@@ -41,7 +41,7 @@ it.each(Object.entries(CLOUDS))("opens the app's own screens on a new machine %s
   const page = await openCoworkPage(url);
   for (const name of WORKFLOWS) {
     await button(page, "Marketing").click();
-    // After the first filling, the registry lists only this one, in its own group. The group opens it directly.
+    // Once the registry is filled, it lists the marketing plan in a group of its own, which opens the plan directly.
     const isListed = prepare === "seed" && name === "Marketing plan";
     await button(page, isListed ? /^Strategy/ : /^Built in/).click();
     if (!isListed) await button(page, new RegExp(`^${name}`)).click();

@@ -45,7 +45,7 @@ it("gives each chat its own agent, and shows each answer once", async () => {
   const again = await serve();
   expect(await look(again.api)).toEqual(["reply: One is done.", "One is done."]);
   const { slug, cardId: taskId } = first;
-  // The new server hasn't found the agents yet that the old one left running.
+  // The new server may not have found the agents yet that the old one left running. The text must reach them anyway.
   expect(await again.api.session.sendText.mutate({ slug, taskId, text: "/clear" })).toEqual({
     delivered: true,
   });

@@ -28,7 +28,7 @@ export async function openDeployTeam(pages: Record<string, string> = { "index.ht
 
 export async function openSitesAt(url: string, options?: PageOptions): Promise<Page> {
   const page = await openPage(url, options);
-  // Sites opens by itself for a user who used it last.
+  // The page starts with the screen that was used last.
   await page.evaluate(() => localStorage.setItem("voxbury:appMode", "sites"));
   await page.reload();
   await page.getByText("Status decides whether").waitFor();

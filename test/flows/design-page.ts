@@ -51,7 +51,7 @@ export async function openDesignTeam() {
 
 export async function openCoworkPage(url: string, options?: PageOptions): Promise<Page> {
   const page = await openPage(url, options);
-  // Cowork opens by itself for a user who used it last.
+  // The page starts with the screen that was used last.
   await page.evaluate(() => localStorage.setItem("voxbury:appMode", "coworker"));
   await page.reload();
   await page.getByRole("complementary", { name: "Recent work" }).waitFor();

@@ -178,7 +178,7 @@ it("publishes a design with a password, and can publish it without access to the
   await page.getByText("Client hidden. Regenerate to apply.").waitFor();
   await clients.getByRole("button", { name: "Cancel" }).click();
   await button(page, "Regenerate showcase now").click();
-  // Above a dialog it has room for one line alone.
+  // Above a dialog, the notice only shows its first line until the user clicks it.
   await button(page, `Showcase updated: ${host.url}`).click();
   await button(page, "Open").waitFor();
   expect(await host.read("/")).not.toContain("/joes/");
@@ -261,7 +261,7 @@ it("publishes an update of a live site for its client, and asks before finishing
   await question.getByRole("button", { name: "Look and publish" }).click();
   await preview(page).getByRole("heading", { name: "Cake" }).waitFor();
   await button(page, "Publish").click();
-  // The site determines the client.
+  // The user needn't choose a client, because the site determines it.
   await dialog(page, /^Publish/)
     .getByRole("button", { name: "Publish v2" })
     .click();

@@ -79,7 +79,7 @@ it("fits the screen at the first start, and later restores its last size and pos
     await screen.closeWindow(TITLE);
     expect(await desktop.ended).toMatchObject({ code: 0 });
   };
-  // The window starts below the title bar, which isn't part of the browser.
+  // The top and the height depend on the title bar, which isn't part of the browser's window.
   const whole = [0, expect.any(Number), 1366, expect.any(Number), true];
   const first = await start();
   await expect.poll(first.bounds, LOOK).toEqual(whole);
@@ -391,7 +391,7 @@ it("blocks links to other pages, and asks before unsaved text is lost", async ()
   await expect.poll(() => screen.windows(), LOOK).toEqual([TITLE]);
   expect(page.url()).toBe(address);
 
-  // Prevents that Playwright answers the browser's question, because the user does.
+  // Keeps Playwright from answering the browser's question, because the user does that here.
   page.on("dialog", () => undefined);
   await page.evaluate(() => addEventListener("beforeunload", (event) => event.preventDefault()));
   await page.mouse.click(700, 600);

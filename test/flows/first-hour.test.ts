@@ -90,7 +90,7 @@ it("takes a new user from an empty data directory to a merged card, past the usu
   await startTask(page, "Say how to work", prompt);
   const commits = () => git(shop, "log", "--all", "--format=%s");
   await expect.poll(commits, { timeout: 30_000 }).toContain("Say how to work");
-  // Completing the card earlier would ask first, because its agent is still working.
+  // Wait until this card's agent has finished. Otherwise Plenara would ask before completing the card.
   await page.getByRole("navigation", { name: "Projects" }).getByText("2 review").waitFor();
   await page.getByRole("group", { name: /^Say how to work/ }).click();
   await page.getByRole("button", { name: "Complete", exact: true }).first().click();

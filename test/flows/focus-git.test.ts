@@ -120,7 +120,7 @@ it("renames a file in the tree by keyboard, and keeps its unsaved text", async (
   expect(await git(repo, "status", "--porcelain")).toBe(" D src/a.txt\n?? src/b.txt");
 });
 
-it("offers the shell if a colleague has pushed first, and asks before ending a program there", async () => {
+it("offers the shell if a colleague has pushed first, and asks before ending a program in the shell", async () => {
   const place = openPlace();
   const repo = await makeRepo({ place, origin: true });
   const other = await makeRepo({ place });

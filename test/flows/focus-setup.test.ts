@@ -131,7 +131,7 @@ it("keeps the changes that two windows make to one session", async () => {
   const sessionId = await create();
   const openSession = async () => {
     const page = await openFocusPage(url);
-    // Each window has its own value, and writes it when its screen appears.
+    // Wait for the screen, because it overwrites the id of the last session when it appears.
     await button(page, "New session").first().waitFor();
     await page.evaluate((id) => sessionStorage.setItem("focus:lastSessionId", id), sessionId);
     await page.reload();

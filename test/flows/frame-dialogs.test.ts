@@ -39,7 +39,7 @@ it("offers a newer agent program in a dialog that keeps the focus", async () => 
   expect(calls).toContainEqual({ procedure: "claudeUpdate.dismissVersion", input: { version: "2.2.0" } });
 });
 
-it("offers it before a start, but starts at once if an update has removed the dialog's file", async () => {
+it("offers the newer agent program before a start, but starts at once if an update has removed the dialog's file", async () => {
   const { site, page } = await openServedCard({
     "claudeUpdate.status": () => newerAgent,
     "session.start": () => ({}),

@@ -62,7 +62,10 @@ interface LongList {
   show: (page: Page) => Promise<void>;
   /** The button of a row far down, which opens a detail. */
   row: (page: Page) => Locator;
-  /** The button that leads back from there. It is at the top of the detail, unless `top` names another text there. */
+  /**
+   * The button that leads from the detail back to the list. It is at the top of the detail, unless `top` names the text
+   * that is.
+   */
   back: string;
   top?: string;
 }

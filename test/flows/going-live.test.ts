@@ -54,7 +54,7 @@ it("continues a run with the same files on a colleague's machine if the first ma
   expect((await next(ann)).message).toBeNull();
   expect(deploys.step(runId, "upload")).toMatchObject({ status: "passed", actorName: "Ann", attempts: 2 });
   expect(Buffer.from(deploys.files.get(runId)?.get("index.html")?.bytes ?? []).toString()).toBe("One");
-  // Places must close in this order, otherwise the test keeps the environment of the first one.
+  // Close this place before the first one. Otherwise the test's process keeps the environment of the first one.
   await second.place.close();
 });
 

@@ -222,7 +222,7 @@ it("creates a card for each prospect, even without Chrome", async () => {
   await page.getByRole("option", { name: "Prospects" }).click();
   await button(page, "Create 9 cards").click();
   await page.getByText("9 cards are in the Backlog of Prospects.").waitFor();
-  // The next batch goes to other prospects. Everything else stays the same.
+  // The form keeps everything except the prospects, because the next batch goes to others.
   await openChip(page, /^Outbound/);
   await page.getByText("1 still to answer").waitFor();
   for (const [label, text] of Object.entries({ ...answers, Prospects: "" }))

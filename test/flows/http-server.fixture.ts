@@ -4,7 +4,8 @@ import { TerminalManager } from "../../server/agents/terminal/terminal-manager.j
 import type { OpenedContext } from "../../server/boot/create-server-context.js";
 import { createServerContext } from "../../server/boot/create-server-context.js";
 import { createServices } from "../../server/boot/services.js";
-// The server would load these during its first call, and a test would wait until all of them are compiled.
+// Loads the procedures now. Otherwise the server would load them during its first call, and a test would wait until all
+// of them are compiled.
 import "../../server/http/procedures.js";
 import { type HttpServer, type HttpServerOptions, startHttpServer } from "../../server/http/http-server.js";
 import { CoworkerProjectStore } from "../../server/store/cowork/coworker-project-store.js";

@@ -217,7 +217,7 @@ it("addresses the reply as the mail asks, and keeps typed text until it is used"
   await page.reload();
   await openAnswer();
   expect(await page.getByLabel("Body").inputValue()).toBe("Gladly, on Monday.");
-  // The request can be reset, and the mail stays.
+  // Resetting the request must not remove the drafted mail.
   await button(page, "Change request").click();
   await button(page, "Reset").click();
   await page.getByRole("dialog", { name: "Reset the form" }).getByRole("button", { name: "Reset" }).click();

@@ -65,7 +65,7 @@ const MIN_RATIO = 4.45;
 /** Returns all texts with a contrast below 4.5:1, except in disabled controls. */
 export function findFaintTexts(page: Page): Promise<FaintText[]> {
   return page.evaluate((minRatio) => {
-    // Colours fade when the palette changes.
+    // Finish the transitions, because colours fade when the palette changes.
     for (const animation of document.getAnimations()) {
       if (animation instanceof CSSTransition) animation.finish();
     }

@@ -36,7 +36,7 @@ describe("the whole kit", () => {
 
   it.each([
     ["in colours", "none", "solid"],
-    // There, a solid line marks what is selected.
+    // With a contrast theme, a solid line marks what is selected.
     ["with a contrast theme", "active", "dashed"],
   ] as const)(
     "gives each element that Tab reaches a name and a focus ring, %s",

@@ -28,7 +28,7 @@ function largeBoard(): BlueprintBoard {
   return { nodes: [...ends, ...others], edges: [...lines, ...more] };
 }
 
-/** Returns the share of the picture's width that its two topmost lines cover. */
+/** Returns the picture's size, and which share of its width each of the two topmost lines covers. */
 function coverOf(page: Page, png: Buffer): Promise<{ size: number[]; theme: number; own: number }> {
   return page.evaluate(
     async (address) => {

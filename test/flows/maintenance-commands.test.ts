@@ -122,7 +122,7 @@ describe("worktrees", () => {
     await git(loose, "commit", "--quiet", "--allow-empty", "--message", "Idea");
     const idea = await git(loose, "rev-parse", "--short", "HEAD");
 
-    /** Leaves out the hidden file that identifies the disk. */
+    /** Returns the worktrees, without the hidden file that identifies the disk. */
     const worktrees = () =>
       readdirSync(place.worktreeDir)
         .filter((name) => !name.startsWith("."))
@@ -149,7 +149,7 @@ describe("worktrees", () => {
     await updateJsonFile(getRemovedWorktreesPath(), () => ({ [container]: { cardId: "aaaaa", kept: [] } }));
     const left = `  left  ${container}  (has files that only root can delete, as of a container)`;
 
-    // The record may only be missing because its file is damaged.
+    // If the records can't be read, the command must keep a worktree that seems to have none.
     const path = getProjectSessionsPath("api");
     const good = readFileSync(path);
     writeFileSync(path, "{");

@@ -240,7 +240,7 @@ describe("the marketing tools", () => {
   });
 });
 
-it("exits the tool servers for editors with a reason if there is no team cloud", async () => {
+it("explains why the tool servers for editors exit if there is no team cloud", async () => {
   const place = openPlace();
   const said = { code: 0, stdout: "" };
   expect(await runProgram(place, ["docs-mcp"])).toEqual({

@@ -3,7 +3,7 @@ import { TRPCError } from "@trpc/server";
 import { expect, it } from "vitest";
 import { type BoardState, cardOf, listedCard, openBoard, serveBoard } from "./board-page.js";
 
-it("shows each failure once, until the user tries again or somebody resolves it elsewhere", async () => {
+it("shows each failure once, until the user tries again or it is resolved elsewhere", async () => {
   const inReview = ["2", "3", "4", "5"].map((id) => listedCard(id, "review"));
   const cards = [listedCard("1"), ...inReview];
   const state: BoardState = { cards, dependencies: [] };
@@ -122,7 +122,7 @@ it("shows the same notices for a move in Active Sessions as for one on the board
   await page.getByRole("dialog", { name: "Log time" }).waitFor();
 });
 
-it("keeps what failed for a card in Done when its project is opened for the first time", async () => {
+it("keeps the notice that completing a card in Done has failed when its project is opened for the first time", async () => {
   const now = new Date().toISOString();
   const session = {
     ...{ kind: "card", projectSlug: "a000000000000001", projectName: "Web site" },
@@ -135,7 +135,7 @@ it("keeps what failed for a card in Done when its project is opened for the firs
       "board.getCards": async (input) => {
         const { slug, columnId } = Object(input);
         if (slug !== session.projectSlug || columnId !== "done") return [];
-        // The other cards come first.
+        // Return the done cards later than the others.
         await setTimeout(300);
         return [listedCard("1", "done")];
       },

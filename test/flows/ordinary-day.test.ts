@@ -25,21 +25,22 @@ const EXPECTED = [
   /^Dialog: (Add a project|New Task)$/,
   // The open card shows whether the agent waits for the user.
   /^(Needs input: the agent waits for your answer|Awaiting review)$/,
-  // Its agent went with the computer, and this brings it back.
+  // The agent ended when the computer was switched off, and the user can resume it here.
   /^(Awaiting review )?Session ended — use Resume to continue this task$/,
-  // A completion can take minutes. What it is at ends in "…": without that, it is how an earlier one ended.
+  // A completion can take minutes, so the card shows its current step. A text without "…" would be the result of an
+  // earlier completion.
   /^Completing this card [^.]*… /,
   // The user needs to know where the work is now, and whether it was pushed.
   /^Raise the price Merged into main, not pushed\.$/,
   /^Name the colours Merged into main\.$/,
   /^Name the colours Pushed 'main' to origin\. /,
-  // From then on, each completion affects other people.
+  // From now on, each completion affects the whole team, because it pushes.
   /^Completing a card on this computer pushes its base branch\. /,
-  // It may be the work itself, or an agent's notes.
+  // The user has to decide whether the file is part of the work, or only an agent's notes.
   /^The card was not completed\. 1 new file in the card's worktree was never committed: colours\.txt\. /,
-  // Two agents would do the same, and neither would get the words that are written here for the other.
+  // Otherwise two agents could do the same work, and what the user writes here wouldn't reach the other one.
   /^Ann has begun this card on another machine\. /,
-  // A slip of the hand is undone at once.
+  // The user can at once undo a move that was a mistake.
   /^Count the visitors Moved to the trash\. Undo$/,
   // The test's machine really lacks these tools.
   /^\d+ tools are missing or unreachable\. /,
@@ -56,7 +57,7 @@ async function startTask(page: Page, title: string, prompt: string): Promise<voi
   await page.keyboard.press("Control+Enter");
 }
 
-/** The computer of somebody in the team, with its page and what that has told. */
+/** Opens a team member's computer. `told` collects the notices that its page shows. */
 async function openMachine(cloud: TeamCloud, apiToken: string) {
   cloud.tokens.add(apiToken);
   const place = openPlace();
@@ -95,12 +96,12 @@ it("shows and asks only what belongs to an ordinary day", async () => {
   await page.getByText("Merged into main, not pushed.").waitFor();
   await columnOf(page, "Done").getByText("Raise the price").waitFor();
 
-  // The notice has reminded her.
+  // The notice has reminded the user to push.
   await git(shop, "push", "--quiet");
   await apiOf(server).project.updateMeta.mutate({ slug: "shop", pushOnComplete: true });
   await startTask(page, "Name the colours", "write: colours.txt Red\nreply: Named.");
 
-  // Meanwhile a colleague throws a card away, looks at this one, and pushes something.
+  // Meanwhile a colleague moves a card to the trash, opens this one and pushes a commit.
   const card = { slug: "shop", columnId: "backlog", baseRef: "main", isolation: "worktree" } as const;
   const idea = { title: "Count the visitors", prompt: "Count them.", autoReview: true };
   await apiOf(ben.server).board.createCard.mutate({ ...card, ...idea });

@@ -100,12 +100,12 @@ it("creates a plan, its presentation and the client's page by keyboard", async (
   await page.getByLabel("Client", { exact: true }).press("Tab");
   await keyboard.type("Brightside");
   await tabTo(page, "Next");
-  // A held key moves on by one step only, and types nothing there.
+  // A held key moves on by only one step, and types nothing into that step.
   for (let beat = 0; beat < 5; beat += 1) await keyboard.down("Enter");
   await keyboard.up("Enter");
   await keyboard.type("Fill the quiet days");
   expect(await page.getByLabel("Goals", { exact: true }).inputValue()).toBe("Fill the quiet days");
-  // The form has the typed text again.
+  // After Escape, the form must still have the typed text.
   await keyboard.press("Escape");
   await button(page, "Marketing").press("Enter");
   await page
@@ -159,7 +159,7 @@ it("creates a plan, its presentation and the client's page by keyboard", async (
   const [one, other, ...more] = published().map(({ slug }) => slug);
   expect([one, more]).toEqual([other, []]);
 
-  // A browser only draws the front window at full speed.
+  // Use the front window, because a browser draws only this one at full speed.
   const window = windows.at(-1);
   if (!window) throw new Error("There is a window.");
   const shareInSight = (line: Element) =>

@@ -111,7 +111,7 @@ it("keeps an incomplete row while others are saved, and asks before discarding i
   await row("shop").getByRole("button", { name: "Test" }).click();
   await row("shop").getByText("Connected — echo ok succeeded").waitFor();
 
-  // Saving here also refreshes the data of the other editors.
+  // Saving here also refreshes the data of the other editors, which must keep the incomplete row.
   const doppler = group(page, "Doppler env (local-only token)");
   await doppler.getByLabel("Doppler project").fill("shop");
   await doppler.getByLabel("Doppler config").fill("dev");

@@ -73,7 +73,9 @@ async function bringBack({ api }: SessionServer, cardId: string, door: StartMeth
   else expect((await api.session.startAll.mutate({ slug })).started).toContain(cardId);
 }
 
-/** The prompts that the agent then gets, the card's column and the session's state. */
+/**
+ * What follows when the agent is started again: the prompts that it gets, the card's column and the session's state.
+ */
 type After = [told: string[], columnId: string, state: string];
 const goesOn: After = [[CONTINUE], "in-progress", "running"];
 

@@ -166,7 +166,7 @@ it("keeps the conversation of a resumed agent", async () => {
   expect(readers(review)).toEqual([expect.arrayContaining(["--resume", claudeSessionId])]);
 });
 
-it("doesn't disturb a working agent, and tells the user why", async () => {
+it("doesn't disturb a working agent, and explains why", async () => {
   const review = await openReview();
   const { site, server, designCardId } = review;
   await site.board.updateCard(designCardId, { prompt: "until: go\nreply: Made." });

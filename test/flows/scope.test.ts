@@ -97,7 +97,7 @@ it("turns a contract into the scope while the user does something else", async (
   await button(page, "Discard").click();
   await button(page, "Undo").click();
   await merge();
-  // Undoing the merge now would also remove this newer text.
+  // Undoing the merge now would also remove this newer text, so the page no longer offers it.
   await title(page, "Blog").fill("Weblog");
   await button(page, "Undo").waitFor({ state: "detached" });
   await button(page, "Back to Board").click();

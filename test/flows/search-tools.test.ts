@@ -73,7 +73,7 @@ it("repairs a map of redirects by keyboard, keeps it after Escape, and continues
   await button(page, "Export the corrected map").click();
   expect((await download).suggestedFilename()).toMatch(/^redirects-corrected-.*\.csv$/);
   await page.getByText(/3 decided/).waitFor();
-  // The remaining lines belong to the exported decisions, so they disappear with a new decision.
+  // This line belongs to the exported decisions, so it disappears when the user changes one of them.
   const left = page.getByText("1 line to be changed in the other files");
   await left.waitFor();
   const changeMind = page
@@ -87,7 +87,7 @@ it("repairs a map of redirects by keyboard, keeps it after Escape, and continues
     await page.getByText("Every conflict is decided.").waitFor();
   };
   await decideAgain();
-  // This also applies if the user changes a decision during the export.
+  // The line also disappears if the user changes a decision during the export.
   await page.routeWebSocket(/trpc/, (socket) => {
     const onward = socket.connectToServer();
     onward.onMessage(async (message) => {
@@ -150,7 +150,7 @@ it("reads a map although one of its patterns would run forever, and checks every
 it("continues a check that was interrupted when the server was killed", async () => {
   const site = await openClientSite({ "/": "Home" });
   const paths = Array.from({ length: 18 }, (_, at) => `/new/${at}`);
-  // Six addresses are checked at once. These get no response, so the check can't go on.
+  // Six addresses are checked at once. The last six get no response, so the check can't go on.
   for (const path of paths.slice(0, 12)) site.pages[path] = "Page";
   for (const path of paths.slice(12)) site.pages[path] = () => undefined;
   const { serve } = await openCowork();

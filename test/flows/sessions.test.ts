@@ -13,7 +13,7 @@ const count = (text: string, part: string) => text.split(part).length - 1;
 /** Returns everything that was typed into the terminals of agents. */
 const typed = (site: Site) => bytesReceived(site.place.agentDir).toString();
 
-/** Most changes involve several processes, and the machine may be busy. */
+/** Waits longer than usual, because most changes involve several processes, and the machine may be busy. */
 const eventually = <T>(look: () => T) => expect.poll(look, { timeout: 30_000 });
 
 const isInTmux = async (cardId: string) =>
@@ -259,7 +259,7 @@ describe("an agent that ended", () => {
       await api.session.stop.mutate({ slug: "site", taskId: id });
       const path = getProjectSessionsPath("site");
       const records = JSON.parse(await readFile(path, "utf8"));
-      // The earlier version didn't store these.
+      // The earlier version didn't store these fields.
       Object.assign(records[id], { turn: undefined, isMarked: undefined });
       await writeFile(path, JSON.stringify(records));
       await api.session.resume.mutate({ slug: "site", taskId: id });

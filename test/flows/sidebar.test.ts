@@ -115,7 +115,7 @@ describe("projects and groups", () => {
     expect(await page.evaluate(() => document.activeElement?.tagName)).toBe("BODY");
   });
 
-  it("lead to All Projects after the open project is removed", async () => {
+  it("can be removed, which leads to All Projects if the project was open", async () => {
     const shelf = new ProjectShelf("Bakery", "Museum");
     const { url } = await serveFrame(shelf.answers);
     const page = await openPage(url);

@@ -83,7 +83,7 @@ it("pushes an edit, and publishes an export and the design from the studio", asy
   await expect.poll(() => host.read("acme/v2/"), { timeout: 30_000 }).toBe("<h1>Cake</h1>\n");
 });
 
-it("keeps open edits in the studio if the server is killed while it publishes", async () => {
+it("keeps uncommitted changes from the studio if the server is killed while it publishes", async () => {
   const { cloud, host, clone, published, serve } = await openTeamMachine();
   const other = join(clone, "clients/acme/shop-9/output/index.html");
   let server = await serve();

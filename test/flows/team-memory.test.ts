@@ -99,12 +99,12 @@ it("captures what team members write only once, and nothing that a stranger wrot
   }
   expect(captured).toEqual(["Remember: the shop has two logins."]);
 
-  // A person types this into a terminal in a worktree.
+  // The user types this into the terminal of the issue's card, so it must be captured.
   const [ofMail = "", ofIssue = ""] = ids;
   const own = ids.at(-1) ?? "";
   await api.session.sendText.mutate({ slug: "site", taskId: ofIssue, text: "Gotcha: the tests need tmux." });
   await turnEnds();
-  // Starting the user's own card again sends its prompt a second time.
+  // Starting the user's own card again sends its prompt a second time, which must not be captured again.
   await api.session.stop.mutate({ slug: "site", taskId: own });
   await api.session.start.mutate({ slug: "site", cardId: own });
   await turnEnds();

@@ -182,7 +182,8 @@ it("approves submissions one after the other by keyboard, and creates a card fro
     const shown = await approve.count();
     await page.keyboard.press("Enter");
     await expect.poll(() => data.pending.length).toBe(left - 1);
-    // Until then, the button of the approved submission has the focus, and ignores another key press.
+    // Wait until the approved submission disappears. Until then its button has the focus, and ignores another key
+    // press.
     await expect.poll(() => approve.count()).toBe(shown - 1);
     await expect.poll(() => page.evaluate(() => document.activeElement?.textContent)).toBe("Approve");
   }

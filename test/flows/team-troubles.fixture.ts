@@ -2,7 +2,7 @@ import { expect } from "vitest";
 import type { CloudRequest, CloudTrouble, Route, TeamCloud } from "../bench/index.js";
 import { type MachineTeam, openMachineTeam, type TeamMachine } from "./team-machines.fixture.js";
 
-/** One attempt at something that users do. They press again until it has worked. */
+/** One attempt at something that users do. They try a second time if the first one fails. */
 export interface Attempt {
   press(machine: TeamMachine): Promise<unknown>;
   /** Counts what exists afterwards, on both machines and in the cloud. */
@@ -13,7 +13,7 @@ export interface Attempt {
 }
 
 export interface UserAction {
-  /** The requests by which the cloud learns about it. Each of them is tested with each trouble. */
+  /** The requests by which the cloud learns about the action. Each of them is tested with each trouble. */
   steps: (Route | { route: Route; when: CloudTrouble["when"] })[];
   begin(team: MachineTeam, name: string): Promise<Attempt>;
 }

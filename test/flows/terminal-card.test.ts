@@ -42,7 +42,7 @@ describe("the terminal on a card's screen", () => {
     await page.keyboard.press("Enter");
     await page.keyboard.press("Tab");
     await leaveAndReturn();
-    // These are also shortcuts of the page, but must reach the terminal.
+    // Both keys are also shortcuts of the page, but must reach the terminal.
     await page.keyboard.type("c?");
     await page.keyboard.insertText("😀");
     await expect.poll(text).toContain("❯ c?😀");
@@ -56,7 +56,8 @@ describe("the terminal on a card's screen", () => {
     expect(await page.getByRole("heading", { name: "Fix the login", level: 2 }).isVisible()).toBe(true);
     expect(await page.getByRole("dialog").count()).toBe(0);
 
-    // It is also read out if the agent was at work when its terminal was opened. Two presses empty the box.
+    // The text is also read out if the agent was at work when its terminal was opened. Two presses of Escape empty the
+    // input box.
     for (const key of ["Escape", "Escape"]) await page.keyboard.press(key);
     await expect.poll(text).not.toContain("❯ c");
     await page.keyboard.type("until: go");
@@ -101,7 +102,7 @@ describe("the terminal on a card's screen", () => {
     await expect.poll(text).not.toMatch(both);
   });
 
-  it("is next to the changes that completing merges, and keeps a busy agent until the user confirms", async () => {
+  it("is shown next to the changes that will be merged, and keeps a busy agent until the user confirms", async () => {
     const site = await openSite();
     const { server, id } = await startAgent(site, "until: never");
     const page = await openCard(server.url, id);

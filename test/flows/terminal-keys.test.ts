@@ -56,7 +56,7 @@ it("lets Tab pass a terminal that has the focus before the first key press, like
   const isInTerminal = () => view.evaluate((region) => region.contains(document.activeElement));
   await expect.poll(terminalText(view)).toContain("rm -rf old");
   await expect.poll(isInTerminal).toBe(true);
-  // The hint would cover the question for everybody who uses the mouse.
+  // The hint must stay hidden here, because it would cover the question for users of a mouse.
   expect(await view.getByText("Tab goes on.").isVisible()).toBe(false);
   await page.keyboard.press("Tab");
   expect(await isInTerminal()).toBe(false);

@@ -42,7 +42,7 @@ it("gives the project's shell complete pastes and files, and restarts it when th
   await keyboard.press("Enter");
   await terminal.shows(/one-2\S*\ntwo-4/);
 
-  // Each of these characters takes two columns, as programs expect.
+  // Each ✅ takes two columns, as programs expect.
   await keyboard.type("clear; printf '\\u2705\\u2705\\033[5GX\\n'\n");
   await terminal.shows(/^✅✅X$/m);
 

@@ -15,7 +15,7 @@ interface Stranger {
   program: string;
   /** A server that belongs to the stranger. */
   url: string;
-  /** A start file that belongs to the user. */
+  /** The start file of the user's shell, which must not change. */
   startFile: string;
 }
 

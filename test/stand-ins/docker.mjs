@@ -101,7 +101,10 @@ export function docker(root, args) {
 
 const flags = new Set(["-a", "-q", "-aq", "-f", "-v", "-d"]);
 
-/** `-v` is a flag in `rm`, but takes a value in `run`. Such a value contains a colon. */
+/**
+ * Separates options from other words. `-v` is a flag in `rm`, but takes a value in `run`. Such a value contains a
+ * colon.
+ */
 function readWords(args) {
   const options = {};
   const words = [];

@@ -30,7 +30,10 @@ export class BoardMarks {
     this.change({ hovered: cardId });
   }
 
-  /** Browsers may report that the pointer has entered the next card before it has left this one. */
+  /**
+   * Only clears `hovered` if it is still this card, because browsers may report that the pointer has entered the next
+   * card before it has left this one.
+   */
   leave(cardId: string): void {
     if (this.state.hovered === cardId) this.change({ hovered: null });
   }

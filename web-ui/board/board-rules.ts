@@ -30,8 +30,8 @@ export function canOrderColumns(columns: readonly Column[], ids: readonly string
 }
 
 /**
- * Returns the title of a card that blocks each waiting card, by the waiting card's id. Cards that the board doesn't
- * show block nothing here.
+ * Returns the title of the first card that each waiting card waits for, by the waiting card's id. Ignores cards that
+ * the board doesn't show.
  */
 export function findBlockers(
   dependencies: readonly Dependency[],
@@ -89,7 +89,7 @@ export function findCards(cards: readonly ListedCard[], search: string): readonl
 function searchedText(card: ListedCard): string {
   const known = searched.get(card);
   if (known !== undefined) return known;
-  // On a Mac, file names have accents as separate characters.
+  // `normalize` joins letters and accents, because file names on a Mac have them as separate characters.
   const text = `${card.id}\n${card.title}\n${card.prompt}`.toLowerCase().normalize();
   searched.set(card, text);
   return text;

@@ -13,7 +13,7 @@ import { type BuildTasksForm, END_UNKNOWN, newBuildTasksForm } from "./sources/b
 
 export type BuildTasksInput = Omit<RpcInputs["board"]["buildTasks"], "slug" | "run">;
 
-/** Each draft belongs to a project and a text. */
+/** The drafts of the form, by project. A project can have several, because each failed run keeps its text. */
 const drafts = new DraftKind<BuildTasksForm>("build-tasks", { startsSomething: true });
 
 /** Returns the draft of a project's form. It starts with a text that wasn't sent, or with the text of a failed run. */
@@ -38,7 +38,8 @@ const drawer = new UnsavedStorage("build-tasks runs", () =>
   [...sent.values()].map((run) => ({ name: run.id, value: run })),
 );
 
-// The page renders only after this promise.
+// Continue the runs of pages that were reloaded or crashed. This isn't too late, because the page doesn't render before
+// `crashesRead` either.
 void crashesRead.then(() => {
   for (const left of drawer.takeAll()) if (isSentRun(left)) void waitFor(left, () => waitForResult(left));
 });

@@ -20,7 +20,7 @@ interface PushOnCompleteNoticeProps {
 }
 
 /**
- * Says that completing a card on this machine pushes it to colleagues. If the user hides this, it comes back in the
+ * Says that completing a card on this machine also pushes its base branch. If the user hides this, it comes back in the
  * next browser session.
  */
 export function PushOnCompleteNotice({ slug, onOpenSettings }: PushOnCompleteNoticeProps) {

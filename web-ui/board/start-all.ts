@@ -18,8 +18,8 @@ async function startAll(slug: string): Promise<void> {
   await runOnceAtATime(workName(slug), async () => {
     try {
       const answer = await server.session.startAll.mutate({ slug }, longCall);
-      // The next start may start what was skipped now, so that notice needs a key. A notice that disappears by itself
-      // doesn't.
+      // A notice about skipped cards stays until the next start replaces it, because that may start them. So it needs a
+      // key. A notice that disappears by itself doesn't.
       const toast: typeof showToast = (text, tone, options) =>
         showToast(text, tone, { ...options, key: options?.sticky ? workName(slug) : undefined });
       StartAllResults(answer, { toast, askToAllow });

@@ -7,7 +7,7 @@
  * - `changes/`: CardDiffPanel
  * - `console/`: ConsoleUtilities
  *
- * Each section loads its own data. Only `useCard` reads and changes the card itself.
+ * Each section loads its own data. The card itself comes from `useCard`, which also saves most changes to it.
  */
 
 export interface CardSectionProps {

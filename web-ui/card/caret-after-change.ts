@@ -1,7 +1,7 @@
-/** How many lines or letters around a caret tell where it belongs. */
+/** How many lines or letters on each side of the caret are compared to find its position in the changed text. */
 const NEAR = 50;
 
-/** Returns the caret's place in a text that others have changed: beside the same letter of the same line. */
+/** Returns the caret's position after others have changed the text: next to the same letter of the same line. */
 export function caretAfterChange(old: string, now: string, caret: number): number {
   const before = old.slice(0, caret).split("\n");
   const line = before.length - 1;
@@ -12,7 +12,10 @@ export function caretAfterChange(old: string, now: string, caret: number): numbe
   return start + (column && findItem(oldLines[line] ?? "", lines[place] ?? "", column - 1) + 1);
 }
 
-/** Returns where an item of a list is in the changed list, or the item that took its place. -1 if the list is empty. */
+/**
+ * Returns an item's index after its list was changed. If the item is gone, returns the index of the item in its place.
+ * -1 if the list is empty.
+ */
 function findItem(old: ArrayLike<string>, now: ArrayLike<string>, at: number): number {
   const added = now.length - old.length;
   let start = 0;
@@ -22,7 +25,8 @@ function findItem(old: ArrayLike<string>, now: ArrayLike<string>, at: number): n
   while (end > start && end + added > start && now[end + added - 1] === old[end - 1]) end -= 1;
   if (at >= end) return at + added;
 
-  // Others have changed something before it and behind it.
+  // The item is in the part that was changed. Find the position there whose neighbours are most like the item's old
+  // ones.
   const countSame = (place: number, step: 1 | -1) => {
     let count = 0;
     const isSame = (far: number) => old[at + far] !== undefined && now[place + far] === old[at + far];

@@ -10,7 +10,10 @@ export interface TaskDetailViewProps {
   slug: string;
   taskId: string;
   onBack: () => void;
-  /** The card is completed, thrown away or elsewhere, so the user is done with it. */
+  /**
+   * Called when the user is done with the card, because it was completed, moved to the trash or moved to another
+   * project.
+   */
   onLeave: () => void;
   onSelectTask: (cardId: string) => void;
   /** Opens the project's scope at the section for work outside of it. */

@@ -3,7 +3,10 @@ import { Notice } from "../shell/cards/notice.js";
 import { dayTimeText } from "../shell/dates.js";
 import type { OpenCard } from "./use-open-card.js";
 
-/** A colleague may have moved the card to the trash on another machine while its agent is still running here. */
+/**
+ * Warns that the card is in the trash while its agent is still running here. A colleague may have moved it there on
+ * another machine.
+ */
 export function TrashedNotice({ open: { card, columnId, session } }: { open: OpenCard }) {
   const { trashedAt } = card ?? {};
   if (columnId !== TRASH_COLUMN || !trashedAt || session?.state !== "running") return null;

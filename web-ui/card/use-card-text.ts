@@ -29,7 +29,7 @@ export function useCardText<Element extends TextElement>(edits: CardEdits, field
     control: {
       ref: element,
       defaultValue,
-      // React leaves out the change event if the text returns to the last value that React knows.
+      // Not `onChange`, because React leaves out that event if the text returns to the last value that React knows.
       onInput: (event: { currentTarget: { value: string } }) => edits.type(field, event.currentTarget.value),
       onBlur: () => edits.leave(field),
     },
@@ -43,7 +43,7 @@ export function useCardText<Element extends TextElement>(edits: CardEdits, field
 function replaceText(element: TextElement, text: string): void {
   const { value, scrollTop, selectionStart, selectionEnd } = element;
   element.value = text;
-  // Read again, since a field has line ends of its own.
+  // Reads the text from the field again, because the field may have changed the line endings.
   const placeOf = (caret: number | null) => caretAfterChange(value, element.value, caret ?? 0);
   element.setSelectionRange(placeOf(selectionStart), placeOf(selectionEnd));
   element.scrollTop = scrollTop;

@@ -18,7 +18,7 @@ export interface EditedCard {
   failure: string | null;
 }
 
-/** The only way in which the card's screen reads and changes the card. */
+/** Returns the card, including choices that the server hasn't answered yet, and the edits that save changes to it. */
 export function useCard(slug: string, cardId: string): EditedCard {
   const query = rpc.board.getCard.useQuery({ slug, cardId }, { refetchInterval: POLL_MS });
   const { data } = query;

@@ -15,7 +15,10 @@ export interface OpenCard extends EditedCard {
   columnId: string | undefined;
   session: RpcOutputs["session"]["list"][string] | undefined;
   project: RpcOutputs["project"]["get"] | undefined;
-  /** Whether the project has a folder on this computer. Without one, no agent can work on the card. */
+  /**
+   * Whether the project has a folder on this computer. Without one, no agent can work on the card. True until the
+   * project is loaded.
+   */
   hasFolder: boolean;
   /** The Focus session that works on the card. While there is one, only that session may change the card. */
   focus: { running: boolean; name: string } | undefined;
@@ -48,7 +51,7 @@ export function useOpenCard(slug: string, cardId: string): OpenCard {
     hasFolder: project?.repoPath !== "",
     focus,
     ticketNotice: notices?.[cardId]?.message,
-    // A Focus session has a terminal of its own.
+    // In Focus, the session has its own terminal, so this screen shows none.
     isLive: !focus && isLiveView(session, columnId),
   };
 }

@@ -57,7 +57,7 @@ export function startItem({ place, begin, failureText }: Start): Promise<boolean
       if (shown && isInFront(shown.element.current)) shown.onStarted(itemId);
       return true;
     } catch (error) {
-      // The server may have created the item anyway, for another try.
+      // Read the items again. The server may have created this one anyway, so that the user can try again.
       void refreshCowork();
       showToast(errorSentence(error, failureText), "error");
       return false;

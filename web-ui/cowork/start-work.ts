@@ -24,7 +24,7 @@ interface Work {
 
 const showFailure = (sentence: string) => showToast(sentence, "error");
 
-/** Starts work that continues in the background, and tells the user whether it has started. Returns that too. */
+/** Starts work that continues in the background. Tells the user whether it has started, and returns that. */
 export async function startWork(work: Work): Promise<boolean> {
   const { form, begin, startedText, failureText, tellFailure = showFailure } = work;
   const end = form?.awaitStart();
@@ -37,7 +37,7 @@ export async function startWork(work: Work): Promise<boolean> {
     tellFailure(errorSentence(error, failureText));
     return false;
   } finally {
-    // A failed start may have left an item that explains why.
+    // Also after a failure, because the server may have created an item that explains it.
     void refreshCowork();
   }
 }

@@ -64,7 +64,7 @@ export const workflows: readonly Workflow[] = [
     key: "proposal",
     label: "Proposals",
     icon: "file",
-    // If the registry can't be read now, it may still have some.
+    // Also offer it if the catalog can't be read, because it may still contain chips.
     isOffered: ({ proposals }) => !proposals?.available || hasChips(proposals),
     Dialog: dialogOnDemand(() => import("./proposals/proposals-hub.js").then((file) => file.ProposalsHub)),
   },

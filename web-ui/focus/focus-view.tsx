@@ -36,7 +36,8 @@ export function FocusView() {
     setSessionId(null);
     void pageCache.focus.list.invalidate();
   };
-  // A notice can open a session while the list or another session is on the screen.
+  // Opens the session that was chosen outside of this screen, for example in a notice. If the user would rather keep
+  // unsaved text, stays in the current session.
   const turnTo = useEffectEvent(async () => {
     const wanted = readOwnStored(LAST_FOCUS_SESSION_KEY);
     if (wanted === null || wanted === sessionId) return;
@@ -44,7 +45,7 @@ export function FocusView() {
     else if (sessionId !== null) open(sessionId);
   });
   useEffect(() => onWindowEvent("voxbury:open-focus", () => void turnTo()), []);
-  // The button that was clicked disappeared with the previous screen.
+  // Move the focus to the new screen, because the button that was clicked disappeared with the previous one.
   // biome-ignore lint/correctness/useExhaustiveDependencies: it looks after each change.
   useEffect(() => {
     if (isFocusFree()) focusMain();
@@ -152,7 +153,7 @@ interface TourProps {
   onCreate: () => void;
 }
 
-/** Polls the sessions more often than the list does. */
+/** A separate component, because the tour polls the sessions more often than the list does. */
 function Tour(props: TourProps) {
   const { data: sessions = [] } = rpc.focus.list.useQuery(undefined, { refetchInterval: TOUR_POLL_MS });
   return <FocusTour {...props} isOpen sessions={sessions} />;

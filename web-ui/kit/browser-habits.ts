@@ -8,9 +8,9 @@ export function fixBrowserDifferences(): void {
 }
 
 /**
- * With an input method, Enter accepts a word and Escape cancels it. A field that received these keys would send or save
- * half a text. The key code is needed for Safari, which ends the word before it reports the key. Terminals handle these
- * keys themselves.
+ * Hides Enter and Escape from a field while the user composes a word with an input method, where these keys accept or
+ * cancel the word. Otherwise the field would send or save half a text. The key code is needed for Safari, which ends
+ * the word before it reports the key. Terminals handle these keys themselves.
  */
 function hideCompositionKey(event: KeyboardEvent): void {
   const { key, keyCode, isComposing, target } = event;
@@ -20,8 +20,8 @@ function hideCompositionKey(event: KeyboardEvent): void {
 }
 
 /**
- * On a Mac, Safari doesn't focus a pressed button. A field next to it would then lose the focus to nothing, as if the
- * user had left the form.
+ * Focuses a pressed button, because Safari doesn't. Otherwise a field next to it would lose the focus to nothing, as if
+ * the user had left the form.
  */
 function focusPressed(event: MouseEvent): void {
   const button = event.target instanceof Element && event.target.closest<HTMLElement>("button:enabled");

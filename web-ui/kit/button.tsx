@@ -11,7 +11,7 @@ export interface ButtonProps extends ButtonHTMLAttributes<HTMLButtonElement> {
   /** For a "done" button that isn't the next step: it is only tinted until the user points at it. */
   isQuiet?: boolean;
   /**
-   * Makes the button look pressed without `aria-pressed`. For a label that already tells the state, such as "Hide": a
+   * Makes the button look pressed without `aria-pressed`. For a label that already says the state, such as "Hide": a
    * screen reader would say "Hide, pressed", which means the opposite.
    */
   isOn?: boolean;
@@ -60,7 +60,9 @@ const QUIET =
   "border border-transparent bg-done/14 text-done-badge focus-visible:bg-done focus-visible:text-on-done";
 const QUIET_RESPONSE = "enabled:hover:bg-done enabled:hover:text-on-done";
 
-/** For one of several choices. Only the view's main action has the filled look. */
+/**
+ * The look of a button that shows one of several choices. It is never filled, because only the view's main action is.
+ */
 const choiceClasses = {
   chosen: "border border-accent/60 bg-accent-soft text-ink",
   open: `border border-hairline-strong text-muted ${PLAIN}`,

@@ -56,7 +56,8 @@ export function ContextMenu({ at, label, items, note, onClose }: ContextMenuProp
       onContextMenu={(event) => {
         event.preventDefault();
         event.stopPropagation();
-        // Some systems also send this event when the key that opened the menu is released.
+        // Only a right click closes the menu, because some systems also send this event when the key that opened it is
+        // released.
         if (event.button === 2) onClose();
       }}
       className="fixed inset-0 z-float"

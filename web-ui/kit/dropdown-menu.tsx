@@ -83,7 +83,7 @@ export function DropdownMenu(props: DropdownMenuProps) {
   );
 }
 
-/** Separates the items that can't be undone, which menus show last, below a line. */
+/** Separates the dangerous items, because menus show them last, below a line. */
 export function sortMenuItems<Item extends { danger?: boolean }>(
   items: readonly Item[],
 ): { safe: Item[]; dangerous: Item[] } {

@@ -4,7 +4,10 @@
  */
 const MISSING_FILE = /dynamically imported module|Importing a module script failed/;
 
-/** Returns what went wrong: the server's own sentence if it sent one, else `otherwise`. */
+/**
+ * Returns a sentence for the user about what went wrong, usually the error's own message. Defaults to `otherwise` if
+ * the error has none.
+ */
 export function errorSentence(error: unknown, otherwise = "Something went wrong."): string {
   const message = error instanceof Error ? error.message : typeof error === "string" ? error : "";
   if (MISSING_FILE.test(message)) {

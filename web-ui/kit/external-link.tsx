@@ -40,8 +40,8 @@ export function webAddress(url: string, base: string): string | null {
 }
 
 /**
- * Returns the `target` of a link that the page doesn't open itself. In the desktop application, a mail address opens
- * the mail program and needs no target. In a browser, it may open a mail website, which would replace the page.
+ * Returns the `target` attribute for a link. In the desktop application, a mail address opens the mail program and
+ * needs no target. In a browser, it may open a mail website, which would otherwise replace the page.
  */
 export function targetOf(href: string): string | undefined {
   return /^mailto:/i.test(href) && isDesktopApp() ? undefined : "_blank";

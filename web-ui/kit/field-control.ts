@@ -10,8 +10,8 @@ export interface FieldControl {
 }
 
 /**
- * Whatever opens above the page must reset this to null, because its controls don't belong to the field that it was
- * opened from.
+ * Dialogs, menus and everything else that opens above the page must set this to null, because their controls don't
+ * belong to the field from which they were opened.
  */
 export const FieldContext = createContext<FieldControl | null>(null);
 

@@ -4,7 +4,7 @@ export function isFocusFree(): boolean {
   return !activeElement || activeElement === document.body || activeElement.matches("main");
 }
 
-/** Moves the focus to the screen, past everything before it. */
+/** Moves the focus to the screen, so that the next Tab continues there and not at the top of the page. */
 export function focusMain(): void {
   document.querySelector("main")?.focus({ preventScroll: true });
 }

@@ -5,8 +5,9 @@ import { Button } from "./button.js";
 const POLICY = "default-src 'none'; style-src 'unsafe-inline'; img-src data:";
 
 /**
- * Lets an HTML document load pictures and nothing else. The policy must come before anything that loads. Without remote
- * pictures, nobody outside learns that the document was opened.
+ * Lets an HTML document load pictures and nothing else. The policy must come before anything that loads. With
+ * `remotePictures: false`, pictures from the web aren't loaded either, because their server would learn that the
+ * document was opened.
  */
 export function lockDownHtml(html: string, { remotePictures = true } = {}): string {
   const doctype = /^\s*<!doctype[^>]*>/i.exec(html)?.[0] ?? "";

@@ -21,9 +21,9 @@ const MAX_KNOWN = 24;
 const MAX_KNOWN_CHARS = 32 * 1024 * 1024;
 
 /**
- * For answers of several megabytes that polls request again and again. The server sends only what has changed since the
- * last answer, and the page reads it in pieces, so that the user can keep typing. What hasn't changed stays the same
- * object, as does each unchanged member of a list, so nobody has to compare them.
+ * Returns a `fetch` for answers of several megabytes that polls request again and again. The server sends only what has
+ * changed since the last answer, and the page reads it in pieces, so that the user can keep typing. What hasn't changed
+ * stays the same object, as does each unchanged member of a list, so components needn't compare them.
  */
 export function fetchWithKnownAnswers(): Fetch {
   /** The answers by request, the last used one last. */

@@ -33,7 +33,8 @@ export class LayerStack<Entry extends LayerEntry> {
 
   /** Returns the function that removes the layer. */
   open(layer: Entry): () => void {
-    // If several layers open in the same render, React reports the inner one first.
+    // Insert the layer below those that it contains, because React reports the inner layer first if several open in the
+    // same render.
     const inner = this.layers.findIndex(
       (other) => holds(layer, other) || (layer.isPartOfScreen && !other.isPartOfScreen),
     );

@@ -90,9 +90,9 @@ export function useLayer(layer: Layer): void {
 }
 
 /**
- * Goes one step back, for the browser's Back button. Closes the top layer like Escape, but first presses a button with
- * `data-way-back`, such as that of a dialog's step or of a screen that Escape doesn't leave. Returns false if there was
- * nothing to go back from.
+ * Goes one step back, for the browser's Back button. Presses the button with `data-way-back` in the top layer or, if no
+ * layer is open, on the screen. If there is no such button, closes the top layer like Escape. Returns false if there
+ * was nothing to go back from.
  */
 export function goBack(): boolean {
   const layer = stack.top;
@@ -110,7 +110,10 @@ export function returnFocus(trigger: RefObject<HTMLElement | null>): void {
   trigger.current?.focus({ preventScroll: true });
 }
 
-/** Returns the dialog that was opened last. Null if none is open. While one is open, the page's own keys do nothing. */
+/**
+ * Returns the dialog that was opened last. Null if none is open. The page's keyboard shortcuts must do nothing while
+ * one is open.
+ */
 export function topmostModal(except?: HTMLElement | null): HTMLElement | null {
   const dialogs = [...document.querySelectorAll<HTMLElement>('[aria-modal="true"]')];
   return dialogs.findLast((dialog) => dialog !== except) ?? null;

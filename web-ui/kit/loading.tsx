@@ -12,7 +12,7 @@ export function Skeleton({ className }: { className?: string }) {
   );
 }
 
-/** The only element that moves even for people who prefer reduced motion. */
+/** The only element that moves even for users who prefer reduced motion. */
 export function Spinner({ className }: { className?: string }) {
   return (
     <span

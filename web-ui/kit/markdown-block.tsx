@@ -7,8 +7,8 @@ export interface MarkdownBlockProps {
 let loaded: ComponentType<MarkdownBlockProps> | undefined;
 
 /**
- * Loads the renderer. For a screen that scrolls to one of its texts, which must then have their final height from the
- * start.
+ * Loads the renderer early, for a screen that scrolls to one of its texts. Otherwise the texts would change their
+ * height after the screen has scrolled.
  */
 export async function fetchMarkdown(): Promise<ComponentType<MarkdownBlockProps>> {
   loaded ??= (await import("./markdown-content.js")).MarkdownContent;

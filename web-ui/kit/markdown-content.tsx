@@ -6,7 +6,10 @@ import { RemotePicture } from "./remote-picture.js";
 
 const LINK_CLASSES = "text-accent underline underline-offset-2 hover:no-underline";
 
-/** Links in other people's texts may lead to the web, to a mail address or to another part of the text. */
+/**
+ * Only draws links to the web, to a mail address or to another part of the text. All others become plain text, because
+ * other people wrote it.
+ */
 const components: Components = {
   a({ href = "", children }) {
     if (/^(https?|mailto):/i.test(href)) {
@@ -51,7 +54,7 @@ const BLOCK_CLASSES = [
   "[&_img]:max-w-full [&_img]:rounded-control",
 ].join(" ");
 
-/** Shows raw HTML in the text as plain text, except for line breaks. */
+/** Raw HTML in the text is shown as plain text, except for `<br>`. */
 export function MarkdownContent({ text }: { text: string }) {
   return (
     <div className={BLOCK_CLASSES}>

@@ -1,6 +1,6 @@
 import { focusManager } from "@tanstack/react-query";
 
-/** In case the browser didn't report a change. */
+/** How often the page checks whether it is visible, in case the browser didn't report a change. */
 const RECHECK_MS = 4000;
 
 /**

@@ -27,7 +27,8 @@ const GAP_PX = 4;
 const MARGIN_PX = 8;
 
 /**
- * Returns a panel's position in the window, next to its trigger. It is only on the other side if there is more room.
+ * Returns a panel's position in the window, next to its trigger. If there isn't enough room on the preferred side, uses
+ * the other side if that has more.
  */
 export function placeFloating(
   trigger: Box,

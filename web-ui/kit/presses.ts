@@ -62,7 +62,7 @@ export function watchPresses(): void {
   const mouseDown = (event: MouseEvent) => {
     if (event.button !== 0) return;
     if (isSecondHalf(event)) last = before;
-    // Otherwise that button would get the focus, and the next Enter would press it.
+    // Otherwise the pressed button would get the focus, and the next Enter would press it.
     if (isHeldBack || isSecondHalf(event)) event.preventDefault();
   };
   addEventListener("pointerdown", press, true);

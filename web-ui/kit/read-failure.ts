@@ -14,8 +14,8 @@ export function readFailureText(error: unknown): string {
 }
 
 /**
- * What is shown while Plenara's own server doesn't respond. The list of projects shows it, and the polls keep trying by
- * themselves.
+ * The text for when Plenara's own server doesn't respond. The list of projects already shows it then, so the board
+ * doesn't repeat it. It needs no "Try again" button, because the polls keep trying.
  */
 export const SILENCE = readFailureText(null);
 

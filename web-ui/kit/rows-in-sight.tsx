@@ -65,7 +65,7 @@ export function RowsInSight<Row>(props: RowsInSightProps<Row>) {
   const [held, setHeld] = useState({ key: "", index: 0 });
   /** The element in the list that has the focus, or had it until it was removed with its row. */
   const focused = useRef<Element | null>(null);
-  /** The rows from when that element still existed. */
+  /** The rows at the time when the `focused` element still existed. */
   const lastRows = useRef(rows);
   /** The key of the row that gets the focus once it is rendered. */
   const wanted = useRef<string | null>(null);
@@ -106,7 +106,7 @@ export function RowsInSight<Row>(props: RowsInSightProps<Row>) {
       queueMicrotask(() => {
         if (target === focused.current && focused.current?.isConnected) focused.current = null;
       });
-    // React doesn't report it when a closing dialog gives the focus back.
+    // Uses the element's own events, because React doesn't report it when a closing dialog gives the focus back.
     element.addEventListener("focusin", enter);
     element.addEventListener("focusout", leave);
     return () => {
@@ -211,8 +211,9 @@ function useSight(scroller: RefObject<HTMLDivElement | null>, heightRem: number)
 type IsStop<Row> = (row: Row) => boolean;
 
 /**
- * Returns the index of the row that follows after a removed one: the next row below it that still exists, else the next
- * one above. The row that now has its old index may be a new one, or a button for all rows. -1 if there is none.
+ * Returns the index of the row that gets the focus after a removed one: the next row below it that still exists, else
+ * the next one above. Doesn't use the old index, because the row there may be new, or a button for all rows. -1 if
+ * there is none.
  */
 function findSuccessor<Row>(
   before: readonly Row[],

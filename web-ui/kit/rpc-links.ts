@@ -29,7 +29,7 @@ export type PageRouter = TRPCBuiltRouter<
 /** Changes nothing, but the library requires it because of the router's type above. */
 const transformer = { serialize: (value: unknown) => value, deserialize: (value: unknown) => value };
 
-/** The server accepts no longer frame. */
+/** The longest frame that the server accepts. */
 const MAX_FRAME_BYTES = 1024 * 1024;
 
 /** The socket stays open this long, because a user who goes to another screen needs it again at once. */
@@ -69,8 +69,8 @@ export function rpcLinks(origin: string): TRPCLink<PageRouter>[] {
           condition: ({ context, path }) => context.isLarge === true || GROWING.has(path),
           true: httpLink({ url, transformer, methodOverride: "POST", fetch: fetchWithKnownAnswers() }),
           false: splitLink({
-            // Too long for the socket. Not in a batch either, because there the call would only end if the whole batch
-            // was aborted.
+            // For a long call whose input is too large for the socket. It isn't in a batch either, because the server
+            // would only cancel it if the whole batch was aborted.
             condition: ({ context }) => context.isLong === true,
             true: httpLink({ url, transformer, methodOverride: "POST" }),
             // By POST, because an input can be longer than an address may be.
@@ -154,7 +154,7 @@ function socketPerCall(url: string, otherWay: TRPCLink<PageRouter>): TRPCLink<Pa
           if (isSent) observer.error(noAnswerError(undefined));
           else other = callOtherWay({ op, next }).subscribe(observer);
         });
-        // Closing the socket makes the server cancel the call.
+        // This error also closes the socket, which makes the server cancel the call.
         const abort = () => observer.error(TRPCClientError.from(op.signal?.reason));
         op.signal?.addEventListener("abort", abort);
         if (op.signal?.aborted) abort();

@@ -53,7 +53,7 @@ export const byItself = { context: { isByItself: true } };
  */
 export const cloudRead = {
   trpc: { ...longCall, abortOnUnmount: true },
-  // A user without a cloud, or without permission, is told at once.
+  // Doesn't try again if the user has no cloud or no permission, so that they see the error at once.
   retry: (failures: number, error: unknown) => failures < 1 && !isLastingRefusal(error),
 };
 
@@ -61,7 +61,10 @@ const LASTING = ["PRECONDITION_FAILED", "FORBIDDEN", "UNAUTHORIZED", "NOT_FOUND"
 
 const isLastingRefusal = (error: unknown) => LASTING.includes(codeOf(error)) || isTimeout(error);
 
-/** By then, the server has already waited for half a minute. Trying again would delay the error as long again. */
+/**
+ * Whether the server itself has waited in vain. That took half a minute, and trying again would delay the error as long
+ * again.
+ */
 const isTimeout = (error: unknown) => codeOf(error) === "TIMEOUT";
 
 const codeOf = (error: unknown) => (error instanceof TRPCClientError ? String(error.data?.code) : "");

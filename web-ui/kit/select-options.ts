@@ -4,7 +4,7 @@ import { Children, isValidElement, type ReactNode } from "react";
 export interface SelectOption {
   value: string;
   label: string;
-  /** Shown below the label. The search also looks at it. */
+  /** Shown below the label. The search includes it. */
   secondary?: string;
 }
 

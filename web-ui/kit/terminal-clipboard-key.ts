@@ -4,7 +4,8 @@ type KeyPress = Pick<KeyboardEvent, "key" | "ctrlKey" | "shiftKey" | "altKey" | 
 
 /**
  * Returns whether a key means copy or paste in a terminal on Windows and Linux. Control+C without a selection and
- * Control+V are control characters there, so they return null. On macOS, the browser has keys of its own.
+ * Control+V are control characters there, so they return null. Always null on macOS, where the browser itself handles
+ * the keys for copy and paste.
  */
 export function classifyTerminalClipboardKey(
   event: KeyPress,

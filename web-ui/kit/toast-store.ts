@@ -52,7 +52,7 @@ export function withdrawToast(key: string): void {
   if (toasts.some((toast) => toast.key === key)) replaceToasts(toasts.filter((toast) => toast.key !== key));
 }
 
-/** The same for all notices that contain this sentence, whatever they are about. */
+/** Removes all notices that contain this sentence, whatever they are about, because it is no longer true. */
 export function withdrawToastsSaying(sentence: string): void {
   replaceToasts(toasts.filter(({ message }) => !message.includes(sentence)));
 }

@@ -1,7 +1,7 @@
 /**
- * Returns a function that tells whether the user is still waiting for a late answer, which means that they have pressed
- * and typed nothing since. For an answer that would take them to another screen, if they asked for it in a place that
- * is always visible, such as the sidebar.
+ * Returns a function that checks whether the user is still waiting for a late answer, which means that they have
+ * pressed and typed nothing since. For an answer that would take them to another screen, if they asked for it in a
+ * place that is always visible, such as the sidebar.
  */
 export function untilNextPress(): () => boolean {
   const next = new AbortController();

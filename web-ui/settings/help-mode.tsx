@@ -36,7 +36,7 @@ export function HelpModeToggle({ className }: { className?: string }) {
 export function HelpModeOverlay() {
   useEffect(listenForHelpKeys, []);
   const isReading = useOpenDocumentation() !== null;
-  // The open manual covers everything that the outlines explain.
+  // Switch off help mode when the manual opens, because the manual covers the outlined areas.
   useEffect(() => {
     if (isReading) setHelpMode(false);
   }, [isReading]);

@@ -13,7 +13,7 @@ export interface AppModeRow {
   placement: NavPlacement;
 }
 
-/** In display order, each with the feature that must be switched on. */
+/** In display order, each with the feature that must be switched on. Null if the screen is always available. */
 export const appModeRows: readonly (AppModeRow & { feature: string | null })[] = [
   { mode: "dev", feature: "page-voxbury", label: "Voxbury", title: "The project board", placement: "row" },
   {
@@ -111,7 +111,7 @@ export function pageIdOfMode(mode: AppMode): string | null {
   return mode.startsWith("page:") ? mode.slice("page:".length) : null;
 }
 
-/** Returns the address of an organization's page. `note` signs the user in there. */
+/** Returns the address of an organization's page. `note` signs the user in to that page. */
 export function orgPageUrl(
   base: string,
   featureId: string,

@@ -8,8 +8,9 @@ let timer: ReturnType<typeof setInterval> | undefined;
 const listeners = new Set<() => void>();
 
 /**
- * Returns a text that contains an age, and keeps it current. All callers share one clock, because a poll without
- * changes causes no render, and the age would stay the same. The component only renders when its own text changes.
+ * Returns a text that contains an age, and keeps it current. Without this, the age would stay the same, because a poll
+ * without changes causes no render. All callers share one clock, and a component only renders when its own text
+ * changes.
  */
 export function useAge(textAt: (now: number) => string): string {
   return useSyncExternalStore(subscribe, () => textAt(now));

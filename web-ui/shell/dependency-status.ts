@@ -1,9 +1,9 @@
 import { rpc } from "../kit/rpc.js";
 
-/** Right after its start, the server is still checking the tools. */
+/** Polls while the server is still checking the tools, which it does right after its start. */
 const PENDING_POLL_MS = 5000;
 
-/** Returns which tools are missing on this machine. Loaded only once, as soon as the server knows. */
+/** Returns which tools are missing on this machine. Polls only until the server has checked them. */
 export function useDependencyStatus() {
   return rpc.dependencies.status.useQuery(undefined, {
     staleTime: Number.POSITIVE_INFINITY,

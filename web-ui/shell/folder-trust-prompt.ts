@@ -1,5 +1,5 @@
 import { Listeners } from "../kit/listeners.js";
-/** Asks the user to check the programs that a folder would run. */
+/** A request to the user to check the programs that a folder would run. */
 export interface FolderTrustPrompt {
   folder: string;
   /** Whether it was opened because an action was refused, and not because the user asked for it. */

@@ -32,7 +32,7 @@ export function useGoogleSignIn() {
 
   function isWaiting(data: GoogleStatus | undefined): boolean {
     const now = Date.now();
-    // The cache returns the same object as long as the response doesn't change.
+    // Compares the objects, because the cache returns the same one until the response changes.
     if (started && started.before === data && now - started.atMs < SIGN_IN_LIMIT_MS) return true;
     if (!data?.connected || data.email) {
       namelessSinceMs.current = null;

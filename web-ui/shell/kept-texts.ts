@@ -5,7 +5,7 @@ import { KeptState, useKeptState } from "./kept-state.js";
 /** By place, which is the name of the field that a text was typed in. */
 type Texts = Record<string, string | undefined>;
 
-/** Ends the place of a text that may be a password or a key. That text is lost when the tab is closed. */
+/** Append this to the place of a text that may be a password or a key. Such a text is lost when the tab is closed. */
 export const SECRET = " (secret)";
 
 /** Texts that the user has typed somewhere. They outlive the page. */

@@ -87,7 +87,7 @@ function projectsToOffer(
   return all.filter(({ key }, index) => all.findIndex((other) => other.key === key) === index);
 }
 
-/** One list has a project's name, another its account. Combines both. */
+/** Combines what two lists know about a project, because one may have only its name and the other only its account. */
 function mergeProject(before: MarrowbyProject | undefined, next: MarrowbyProject): MarrowbyProject {
   const { key, name, account } = next;
   return { key, name: name || (before?.name ?? ""), account: account || (before?.account ?? null) };

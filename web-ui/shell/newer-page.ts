@@ -1,6 +1,6 @@
 import { showToast } from "../kit/toast-store.js";
 
-/** The build names the main script after its content. */
+/** The page's main script. The build names it after its content, so each version has another name. */
 const MAIN_SCRIPT = 'script[type="module"][src^="/assets/"]';
 
 /**

@@ -30,8 +30,8 @@ export function onDemand<Props extends object>(
 }
 
 /**
- * The same for a dialog. If it fails, it shows the error in a dialog too, because it has no place in the page. `fetch`
- * loads it in advance, so that the user can type at once when it opens.
+ * Like `onDemand`, but for a dialog. If it fails, it shows the error in a dialog too, because it has no place in the
+ * page. `fetch` loads it in advance, so that the user can type at once when it opens.
  */
 export function dialogOnDemand<Props extends { onClose: () => void }>(
   load: () => Promise<ComponentType<Props>>,
@@ -56,7 +56,7 @@ export function dialogOnDemand<Props extends { onClose: () => void }>(
 
 interface ScreenSource<Props> {
   load: () => Promise<ComponentType<Props>>;
-  /** Kept until the page is closed. */
+  /** The loaded component. Kept until the page is closed. */
   screen?: ComponentType<Props>;
 }
 
@@ -155,7 +155,7 @@ function ScreenFailure({ reason, onClose }: { reason: unknown; onClose?: () => v
   );
 }
 
-/** For layouts that fill the window with a single screen. */
+/** Shows a spinner in the middle of a screen or panel that is loading. */
 export function Waiting({ text }: { text?: string }) {
   return (
     <div className="flex min-h-0 flex-1 items-center justify-center gap-2 p-6 text-muted">

@@ -48,7 +48,7 @@ function routerOf(answers: Answers) {
 }
 
 function procedureOf(answer: (input: never) => unknown) {
-  // The page also sends its queries as POST requests, so they can't be told apart from changes.
+  // All procedures are mutations here, because the page also sends its queries as POST requests.
   return t.procedure
     .input((input: unknown) => input)
     .mutation(async ({ input }) => {
@@ -61,7 +61,7 @@ function procedureOf(answer: (input: never) => unknown) {
     });
 }
 
-/** Long calls use a socket of their own. */
+/** Answers long calls, because the page uses a socket for each of them. */
 function socketTo(answers: Answers) {
   return class extends EventTarget {
     constructor() {

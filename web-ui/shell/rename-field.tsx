@@ -17,7 +17,10 @@ export interface RenameFieldProps {
   maxLength?: number;
 }
 
-/** Replaces a name while the user edits it. Enter and leaving the field save a new name, Escape doesn't. */
+/**
+ * A field that is shown instead of a name while the user edits it. Enter and leaving the field save a new name, Escape
+ * doesn't.
+ */
 export function RenameField(props: RenameFieldProps) {
   const { label, title, onRename, onClose, ...rest } = props;
   const place = `rename ${label} ${title}`;

@@ -21,10 +21,7 @@ function workOf(field: string): KeptState<Rewriting> {
   return work;
 }
 
-/**
- * Call this once the field's text was used or replaced. A new text that is still on its way isn't meant for the next
- * one.
- */
+/** Call this once the field's text was used or replaced. Ignores a rewritten text that arrives later. */
 export function forgetRewriting(field: string): void {
   works.get(field)?.change(NOTHING);
   works.delete(field);
@@ -44,8 +41,8 @@ export function reportKeptText(): void {
 }
 
 /**
- * Lets an agent rewrite the text of a field. The new text only replaces the one that it was requested for. Both belong
- * to the field, so a user who comes back there finds the new text, and can undo it.
+ * Lets an agent rewrite the text of a field. If the user has changed the text in the meantime, it stays. The result is
+ * kept until the field is shown again, so a user who left finds the new text there, and can undo it.
  */
 export function useRewriting(field: string, value: string, onChange: (text: string) => void) {
   const work = workOf(field);

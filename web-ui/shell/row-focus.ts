@@ -1,7 +1,7 @@
 /**
  * Keeps the focus in a list when a row is removed. Call this with the pressed button before the change, and call the
- * returned function once the list has changed. It focuses the same button of the next row, or the list if there is
- * none.
+ * returned function once the list has changed. It focuses the same button in a neighbouring row, or the list if there
+ * is none.
  */
 export function rowFocusKeeper(button: HTMLElement): () => void {
   const row = button.closest("li, tr");

@@ -42,7 +42,7 @@ interface ProjectTextRules extends WholeRule {
 /** By project and field. */
 const projectTexts = new SavedTexts("project-settings");
 
-/** Returns the same for a text in a project's record. */
+/** Like `textSetting`, but for a text in a project's record. */
 export function projectText(project: string, name: string, { changeOf, save, ...rules }: ProjectTextRules) {
   const change = (text: string, began: string) => ({ ...changeOf(text), began: changeOf(began) });
   const sendLast = (text: string, began: string) =>
@@ -53,7 +53,10 @@ export function projectText(project: string, name: string, { changeOf, save, ...
   };
 }
 
-/** The project's keywords can be changed in its settings and on its cards. */
+/**
+ * Returns what a field for the project's keywords needs. They can be changed in the project's settings and on its
+ * cards.
+ */
 export function projectKeywords(project: string, save: ProjectTextRules["save"]) {
   const changeOf = (text: string) => ({ context7Keywords: parseKeywords(text) });
   return projectText(project, "keywords", { changeOf, save });

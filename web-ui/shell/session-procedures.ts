@@ -10,8 +10,8 @@ import { openCoworkItem } from "./window-events.js";
 const FRESH_MS = 30_000;
 
 /**
- * Only makes the calls. The caller must handle every result, including an untrusted folder. They count as long calls,
- * because both talk to the remote.
+ * The server's procedures for completing a card. The caller must handle every failure, also if the user hasn't allowed
+ * the folder yet. Both are long calls, because they talk to the remote.
  */
 export const completionClient = {
   approve: (input: RpcInputs["session"]["approve"]) => server.session.approve.mutate(input, longCall),

@@ -19,8 +19,8 @@ type KeyPress = Pick<
 > & { type?: string };
 
 /**
- * Checks whether the user is typing there. The page ignores single keys then. Also works for an element of another
- * window.
+ * Checks whether the user can type in this element. If so, the page ignores single keys. Also works for an element of
+ * another window.
  */
 export function isEditableTarget(target: EventTarget | null): boolean {
   if (!target || !("tagName" in target)) return false;

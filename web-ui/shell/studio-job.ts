@@ -24,8 +24,8 @@ export async function runStudioJob(cartridgeId: string, args: Record<string, unk
 }
 
 /**
- * Whether a failed status check can be repeated, because the server is restarting or the studio is busy. What the job
- * creates is already paid for.
+ * Whether to repeat a failed status check, because the server may be restarting or the studio busy. We don't give up
+ * then, because the job is already paid for.
  */
 export function mayStudioFailurePass(error: unknown): boolean {
   const code = refusalCode(error);

@@ -41,7 +41,10 @@ export async function confirmDiscardUnsaved({
   });
 }
 
-/** Call this after an action that the user has confirmed, if the editors stay on the page. */
+/**
+ * Closes the editors' documents without saving them. Call this after an action that the user has confirmed, if the
+ * editors stay on the page.
+ */
 export function discardUnsavedFiles(): void {
   for (const discard of providers.values()) discard();
 }

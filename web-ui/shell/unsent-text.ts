@@ -5,7 +5,7 @@ const texts = new KeptTexts("texts");
 
 /**
  * Returns what the user has typed in a field and not sent yet. `place` identifies the field, such as the comments of
- * one card. The text is there again when the field is.
+ * one card. If the field disappears, its text is kept until it shows again.
  */
 export function useUnsentText(place: string): string {
   return useKeptText(texts, place) ?? "";
@@ -15,13 +15,13 @@ export function unsentText(place: string): string {
   return texts.get()[place] ?? "";
 }
 
-/** For a dialog that uses the text when it opens, but has no field for it. A closed tab may have left one. */
+/** Returns an unsent text for a dialog that has no field for it. Also finds a text that a closed tab has left. */
 export function findUnsentText(place: string): string {
   texts.resume(place);
   return unsentText(place);
 }
 
-/** For a field that starts with a text of its own, which the user may also delete. */
+/** Like `useUnsentText`, but for a field that starts with a text, which the user may also delete. */
 export function useTypedText(place: string, initial: string): [text: string, type: (text: string) => void] {
   return [useKeptText(texts, place) ?? initial, (typed) => keepUnsentText(place, typed)];
 }
@@ -40,7 +40,7 @@ export function forgetSentText(place: string, sent: string): void {
   if (texts.get()[place] === sent) texts.change({ [place]: "" });
 }
 
-/** Returns all unsent texts whose place starts with `beginning`. */
+/** Returns all unsent texts whose place starts with `beginning`, as one text with empty lines between them. */
 export function useUnsentTexts(beginning: string): string {
   return useKeptState(texts, (all) =>
     Object.entries(all)

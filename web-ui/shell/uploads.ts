@@ -27,7 +27,7 @@ interface Transfer {
   items: ArrayLike<Pick<DataTransferItem, "kind" | "getAsFile">>;
 }
 
-/** The same for a drop or a paste. Some browsers only provide a pasted picture as an item. */
+/** Like `firstAllowedFile`, but for a drop or a paste. Some browsers only provide a pasted picture as an item. */
 export function firstAllowedDroppedFile(transfer: Transfer | null | undefined): File | null {
   const items = Array.from(transfer?.items ?? []).filter((item) => item.kind === "file");
   const files = items.flatMap((item) => item.getAsFile() ?? []);

@@ -1,6 +1,6 @@
 import { useEffect, useState } from "react";
 
-/** Whether something has been so for a while without a break. */
+/** Whether `isSo` has been true for `ms` without a break. */
 export function useHoldsFor(isSo: boolean, ms: number): boolean {
   const [isLong, setLong] = useState(false);
   useEffect(() => {

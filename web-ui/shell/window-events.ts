@@ -27,7 +27,7 @@ function send<Name extends keyof WindowEvents>(
   target.dispatchEvent(new CustomEvent(name, { detail }));
 }
 
-/** Call this in the frame. Returns the function that removes the listener. */
+/** Calls the handler for each event with this name. Returns the function that removes it. */
 export function onWindowEvent<Name extends keyof WindowEvents>(
   name: Name,
   handler: (detail: WindowEvents[Name]) => void,

@@ -31,8 +31,8 @@ export function OrgPageView({ pageId, label }: OrgPageViewProps) {
   const note = rpc.project.cloudPageNote.useQuery(undefined, USED_ONCE);
   const user = useWhoami();
   const theme = useResolvedThemeId();
-  // The page keeps the look that it was opened with. Another address would load it again, without what the user has
-  // typed.
+  // Keep the look that the page was opened with. It is part of the page's address, so a change would load the page
+  // again, without what the user has typed.
   const [isLight] = useState(() => paletteById(theme).mode === "light");
   if (pages.isPending || note.isPending || user.isPending) return <Waiting>Loading…</Waiting>;
   if (!pages.data?.base) return <Message>This organization's pages are not set up on this computer.</Message>;

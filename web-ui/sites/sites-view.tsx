@@ -27,7 +27,7 @@ const tabs: readonly SitesTab[] = [
   { key: "analytics", label: "Analytics", Body: AnalyticsTab },
 ];
 
-/** Shows everything about clients' websites that are beyond the design stage. */
+/** Shows the clients' websites, what clients have requested on them, and how many visits they have. */
 export function SitesView({ tab, onTab }: SitesViewProps) {
   const { key: active, Body } = tabs.find(({ key }) => key === tab) ?? siteTab;
   const shown = tabs.map(({ key, label, help }) => ({

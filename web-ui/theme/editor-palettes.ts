@@ -72,7 +72,7 @@ export interface EditorPalette {
   colors: EditorColors;
 }
 
-/** The base of custom colours that name no known scheme as their base. */
+/** The base of custom colours whose record doesn't name a known scheme. */
 export const baseEditorPalette = scheme(
   "one-dark",
   "One Dark",

@@ -9,7 +9,7 @@ export interface EditorRecord {
   /** What the custom colours are based on: a scheme's id or "app". */
   customBase?: string;
   customColors?: Record<string, string>;
-  /** This setting and the next one are on unless they are false. */
+  /** This setting and `keepAwakeDuringTurns` are on unless they are false. */
   lockFilesDuringTurns?: boolean;
   keepAwakeDuringTurns?: boolean;
 }
@@ -51,7 +51,7 @@ export class EditorRecordStore {
     this.server = server;
   }
 
-  /** Takes over every configuration that the page reads from the server. */
+  /** Call this with every configuration that the page reads from the server. */
   receive(config: EditorConfig | undefined): void {
     if (!config) return;
     this.stored = config;

@@ -50,9 +50,7 @@ const syntaxColors: Record<PaletteMode, Readonly<Record<string, string>>> = {
   },
 };
 
-/**
- * With the same minimum contrast for all three, main, secondary and faint text would be the same grey in many palettes.
- */
+/** These minimum contrasts differ, otherwise main, secondary and faint text would be the same grey in many palettes. */
 const INK_CONTRAST = 7;
 const MUTED_CONTRAST = 5.5;
 /** Slightly more than required, because the browser rounds mixed colours differently. */
@@ -114,7 +112,10 @@ export function textCssVariables(palette: AppPalette): CssVariables {
   return variables;
 }
 
-/** On a light page, input fields must be the brightest surface, because a grey field looks disabled. */
+/**
+ * Returns the brighter background. On a light page, input fields must be brighter than it, because a grey field looks
+ * disabled.
+ */
 function lightestOf({ bgPrimary, bgSecondary }: AppPalette["colors"]): string {
   return relativeLuminance(bgPrimary) > relativeLuminance(bgSecondary) ? bgPrimary : bgSecondary;
 }
@@ -133,7 +134,7 @@ function hardestSurface(palette: AppPalette): string {
   return hardestOf(palette, [...surfaces, ...chosen]);
 }
 
-/** The same for code, which is on the page and on panels, and may be in an added or removed line. */
+/** Like `hardestSurface`, but for code, which is on the page and on panels, and may be in an added or removed line. */
 function hardestChangedLine(palette: AppPalette): string {
   const { bgPrimary, bgSecondary, danger } = palette.colors;
   const lines = [bgPrimary, bgSecondary].flatMap((ground) =>

@@ -61,7 +61,8 @@ function isSameName(one: string, other: string): boolean {
 export function hasOthersWording(item: Item): boolean {
   const { proposal, polishedFrom, publishedProposal } = outputOf(item);
   const draft = draftOf(item);
-  // Many proposals get a client only after they are polished. Then the texts belong to the client who has read them.
+  // Many proposals only get a client after they are polished. Then the texts belong to the client for whom they were
+  // published.
   const [polished, published] = [proposal, publishedProposal].map((one) => readProposal(one)?.client.trim());
   const whose = polished || published;
   if (!whose || !draft || isSameName(whose, draft.client)) return false;

@@ -1,5 +1,5 @@
 export interface BrowserStart {
-  /** The browser's own folder. If a browser is already running with it, that one opens the window. */
+  /** The folder with the browser's profile. If a browser is already running with it, that browser opens the window. */
   profileDir: string;
   address: string;
   width: number;

@@ -51,7 +51,7 @@ interface Running {
 }
 
 const START_LIMIT_MS = 30_000;
-/** A browser ends by itself after its last window, but not on macOS. */
+/** How long to wait for the browser to end by itself after its last window. On macOS it doesn't. */
 const END_GRACE_MS = 2_000;
 const KILL_GRACE_MS = 2_000;
 /** The time for a closed page's last requests, if another window keeps the browser running. */
@@ -138,7 +138,8 @@ export function createBrowser({ executable, profileDir, ports, env = process.env
       if (!tab) return;
       self.tabs.delete(target);
       const isLast = self.tabs.size === 0 && !expected;
-      // Once the browser has ended, the page has certainly sent its last requests.
+      // Report the tab as closed only after its page has sent its last requests. That is certain once the browser has
+      // ended.
       void (isLast ? leave(self) : wait(LAST_REQUESTS_MS)).then(() => tab.end("closed"));
     } else if (session) {
       for (const tab of self.tabs.values()) tab.emit({ method, params, session });
@@ -187,9 +188,9 @@ export function createBrowser({ executable, profileDir, ports, env = process.env
 export type Browser = ReturnType<typeof createBrowser>;
 
 /**
- * Refuses a page that we didn't open, such as a new window that a page wants. It must run before it is closed,
- * otherwise the page that opened it would freeze, but nothing of it is sent or shown. All steps are sent at once,
- * because it never reports that it runs while its first request is held.
+ * Refuses a page that we didn't open, such as a new window that a page wants. The refused page must run before we close
+ * it, otherwise the page that wanted it would freeze. Its requests are held, so nothing is sent or shown. All steps are
+ * sent at once, because the browser doesn't answer the second one while the page's first request is held.
  */
 function refuse(self: Running, send: Tab["send"], targetId: string): void {
   const steps = [

@@ -1,7 +1,7 @@
 import type { Tab } from "./browser.js";
 import { OWN_WORLD } from "./page-scripts.js";
 
-/** A menu or a question of ours, shown on top of the page in its own window. */
+/** A menu or a question of ours that is drawn on top of the page, not in a window of its own. */
 export interface Overlay {
   /** Has a button for each answer. Text from elsewhere must already be escaped. */
   html: string;
@@ -12,7 +12,7 @@ export interface Overlay {
   isMenu: boolean;
 }
 
-/** The time since the last key press in the page. */
+/** A question only appears after the user has pressed no key for this long. */
 const QUIET_MS = 10_000;
 
 /**

@@ -19,8 +19,8 @@ export const OWN_WORLD = "plenara";
 export const MENU_CALL = "showMenu";
 
 /**
- * Handles the application's own keys. Alt opens the menu if it is pressed and released alone. Together with other keys,
- * it belongs to the page and its terminals.
+ * Handles the application's own keys. Alt opens the menu if it is pressed and released alone. If other keys are pressed
+ * with it, they all belong to the page and its terminals.
  */
 export const OWN_KEYS = `(() => {
   let isAlone = false;

@@ -22,14 +22,14 @@ const PREFERENCES = {
 /** Prepares the browser's folder. The caller must hold the instance lock, so that no other browser uses the folder. */
 export async function prepareProfile(profileDir: string, host = hostname()): Promise<void> {
   await setPreferences(join(profileDir, "Default"));
-  // If the browser crashed and the host name has changed since, it would wait for another computer, which is actually
-  // this one.
+  // A crashed browser leaves a lock with the name of this computer. If the name has changed since, the next browser
+  // would believe that another computer is using the folder.
   const lock = join(profileDir, "SingletonLock");
   const holder = await readlink(lock).catch(() => null);
   if (holder !== null && holder.replace(/-\d+$/, "") !== host) await rm(lock, { force: true });
 }
 
-/** Leaves an unreadable file alone, because the browser replaces it. */
+/** Sets our preferences in a profile. Leaves an unreadable file alone, because the browser replaces it. */
 async function setPreferences(folder: string): Promise<void> {
   await ensureDir(folder);
   const path = join(folder, "Preferences");

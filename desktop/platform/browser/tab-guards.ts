@@ -5,8 +5,8 @@ import type { Tab } from "./browser.js";
 import { answerEvent, bridgeScript, MENU_CALL, NO_NEW_WINDOWS, OWN_KEYS, OWN_WORLD } from "./page-scripts.js";
 
 /**
- * Permissions that the browser would ask the user for. Others stay as they are: without `clipboard-write`, nothing
- * could be copied.
+ * The permissions that we refuse, otherwise the browser would ask the user for them. `clipboard-write` isn't one of
+ * them, because nothing could be copied without it.
  */
 const REFUSED = [
   "geolocation",
@@ -86,7 +86,7 @@ export async function stayWithin(
     if (method !== "Fetch.requestPaused" || !isObject(params.request)) return;
     const { requestId, frameId } = params;
     const url = String(params.request.url);
-    // The main frame has the same id as its page.
+    // Only check the page itself, not its frames. Its main frame has the same id as the tab.
     const isAway = frameId === tab.target && originOf(url) !== getOrigin();
     if (isAway) log(`blocked navigation to ${url}`);
     const decision = isAway

@@ -38,7 +38,7 @@ export function positionFile(path: string): PositionFile {
       try {
         writeFileSync(path, `${JSON.stringify(place)}\n`, { mode: 0o600 });
       } catch {
-        // The window then opens as it did the first time.
+        // The next window then just opens in another position.
       }
     },
   };
@@ -56,7 +56,7 @@ function parsePosition(value: unknown): WindowPosition | null {
 const GRIP = 48;
 /** Room for the title bar and the borders that the system may draw around the browser's window. */
 const FRAME = 48;
-/** The browser's window height doesn't include the title bar above it. */
+/** The space to leave above a window for its title bar, which the browser doesn't count as part of the window. */
 const TITLE_BAR = 32;
 
 /** Moves a window that isn't visible on the screen. Maximizes a window that is too large for it. */
@@ -122,7 +122,7 @@ export async function keepPosition(tab: Tab, file: PositionFile, size: Size): Pr
   let place = kept ?? { ...first, isMaximized: first.width < size.width || first.height < size.height };
   await setBounds(tab, boundsIn(place));
   if (kept) {
-    // The page only reports the right screen once the window is there.
+    // Check again, because the page only reports the right screen once its window is there.
     place = fitInto(await screenOf(tab), kept);
     if (place !== kept) await setBounds(tab, boundsIn(place));
   }
@@ -137,7 +137,8 @@ export async function keepPosition(tab: Tab, file: PositionFile, size: Size): Pr
   };
   tab.listen(({ method, params }) => {
     if (method !== "Runtime.bindingCalled" || params.name !== POSITION_CALL) return;
-    // A closing window no longer answers, but its page still knows the position.
+    // After a change of size, ask the window for its bounds. A closing window no longer answers, so its page reports
+    // the position.
     const left = parsePosition(parseJson(String(params.payload)));
     if (!left) void look().catch(() => undefined);
     else file.write({ ...place, ...(state === "normal" && boundsIn(left)) });

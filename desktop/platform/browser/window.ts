@@ -37,7 +37,7 @@ export interface BrowserWindowOptions extends WindowOptions {
 }
 
 const LOAD_LIMIT_MS = 30_000;
-/** A page that hangs never responds when we close it. */
+/** How long to wait for a window to close. If its page hangs, it never does. */
 const CLOSE_LIMIT_MS = 2_000;
 const CRASH_PAUSE_MS = 60_000;
 
@@ -79,7 +79,7 @@ export async function openBrowserWindow(options: BrowserWindowOptions): Promise<
     await setBounds(opened, bounds).catch(() => undefined);
   }
 
-  /** Ignores the error if the window was closed. A user who does that during the start doesn't miss anything. */
+  /** Throws the error, unless it only occurred because the user closed the window. */
   async function unlessClosed(error: unknown): Promise<void> {
     if (!(await Promise.race([tab.closed, wait(CLOSE_LIMIT_MS, { unref: true })]))) throw error;
   }
@@ -94,7 +94,7 @@ export async function openBrowserWindow(options: BrowserWindowOptions): Promise<
     if (errorText) throw new Error(`The window could not load ${url}: ${errorText}`);
   }
 
-  /** Loads a page. Returns the browser's error message, or an empty string if it has loaded. */
+  /** Loads a page. Returns the browser's error message, or an empty string if there is none. */
   async function show(url: string): Promise<string> {
     if (/^https?:/.test(url)) await settlePermissions(tab, originOf(url));
     const loaded = new Promise<void>((resolve) => {
@@ -111,8 +111,8 @@ export async function openBrowserWindow(options: BrowserWindowOptions): Promise<
   }
 
   /**
-   * Resolves when the window has closed for good. After a crash of the browser, opens the window again, because the
-   * server in this process may have agents that would end with it.
+   * Resolves when the window has closed for good. After a crash of the browser, opens the window again. Otherwise the
+   * application would quit and end the agents of the server in this process.
    */
   async function follow(): Promise<void> {
     while ((await tab.closed) === "crashed" && options.returns && address) {

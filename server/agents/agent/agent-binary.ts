@@ -27,7 +27,8 @@ export function resetClaudeBinCache(): void {
 }
 
 /**
- * Searches again without the cache. If the agent isn't on the search path, also uses the operating system's own lookup.
+ * Searches for the agent again, without the cache. If it isn't on the search path, asks the operating system. Null if
+ * it isn't installed.
  */
 export async function resolveClaudeBinary(): Promise<string | null> {
   const found = findClaudeOnPath();

@@ -124,7 +124,8 @@ describe("a link to the user's own settings", () => {
   beforeEach(async () => {
     user = join(folder, "home/.claude/settings.json");
     writeFileSync(user, before);
-    // From each of these folders, the same relative path leads to the user's settings.
+    // Create the repository next to its worktrees, so that the same relative link leads to the user's settings from
+    // both.
     repo = await makeRepo({ at: join(folder, "trees/repo") });
   });
 

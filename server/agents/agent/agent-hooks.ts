@@ -31,7 +31,7 @@ export interface HookGroup {
 const ACTIVITY_COMMENT = "plenara";
 const MEMORY_CAPTURE = "plenara-memory-capture";
 const SCOPE_CHECK = "plenara-scope-check";
-/** Part of every activity hook, no matter which version of Plenara wrote it. */
+/** Identifies the activity hooks, no matter which version of Plenara wrote them. */
 const ACTIVITY_MARK = "'hooks' 'ingest'";
 
 const PROMPT_EVENT = "UserPromptSubmit";
@@ -64,7 +64,7 @@ export async function installAgentHooks(
 
 /**
  * Checks whether an agent in this workspace reports its activity. It doesn't if the hooks couldn't be installed,
- * because its settings are damaged, read-only or belong to something else.
+ * because its settings are damaged or read-only, or are a link that leads out of the workspace.
  */
 export async function hasAgentHooks(workspace: string): Promise<boolean> {
   if (!(await areOwnSettings(workspace))) return false;
@@ -72,7 +72,7 @@ export async function hasAgentHooks(workspace: string): Promise<boolean> {
   return JSON.stringify(settings?.hooks ?? {}).includes(ACTIVITY_MARK);
 }
 
-/** Runs a command on every prompt that the user submits. `marker` identifies the hook. */
+/** Installs a hook that runs a command on every prompt that the user submits. `marker` identifies the hook. */
 export async function installPromptSubmitHook(
   workspace: string,
   marker: string,

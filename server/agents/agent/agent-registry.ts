@@ -3,7 +3,7 @@ import type { Effort } from "../../../common/records/board.js";
 import type { TrustScope } from "../../store/trust/types.js";
 import { claudeInstallLine } from "./install-claude.js";
 
-/** How to start a session. The agent decides what is left out. */
+/** The options for a new session. If one is undefined, the agent uses its own default. */
 export interface AgentStart {
   model?: string;
   effort?: Effort;

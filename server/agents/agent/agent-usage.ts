@@ -57,7 +57,7 @@ export type UsageCapturer = (usage: AgentUsage) => void;
 
 let capture: UsageCapturer = (usage) => void uploadUsageEvent(usage, `coworker-${randomUUID()}`);
 
-/** Replaces the function that gets the usage of each run without a terminal. */
+/** Replaces the function that receives the usage of each run without a terminal. */
 export function setUsageCapturer(capturer: UsageCapturer): void {
   capture = capturer;
 }

@@ -18,7 +18,10 @@ export interface BaseFolderStart {
   env: Record<string, string>;
 }
 
-/** Returns how to pass that folder to the agent. If it isn't a valid folder, the session starts without it. */
+/**
+ * Returns how to pass the folder from `claudeBaseDirOf` to the agent. If it isn't a valid folder, the session starts
+ * without it.
+ */
 export function claudeBaseDirArgs(folder: string | undefined): BaseFolderStart {
   if (!folder || !isAbsolute(folder) || folder.split(/[/\\]/).includes("..") || !existsSync(folder)) {
     return { args: [], env: {} };

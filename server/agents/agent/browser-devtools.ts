@@ -21,7 +21,8 @@ export async function learnBrowserDevtools(): Promise<void> {
 }
 
 /**
- * Returns the agent's answer. Until there is one, searches the user's own files, which don't list a plugin's server.
+ * Returns whether the user has a browser-devtools server. Until `learnBrowserDevtools` has an answer, this only
+ * searches the user's own files, which don't list servers of plugins.
  */
 export async function hasBrowserDevtools(): Promise<boolean> {
   return answer ?? includesDevtools(await mcpServersInFiles());
@@ -31,7 +32,10 @@ function includesDevtools(servers: readonly McpServer[]): boolean {
   return servers.some(({ name }) => `:${name.toLowerCase()}`.endsWith(`:${SERVER}`));
 }
 
-/** Returns the flags that choose the browser to start. The user's own settings come first. */
+/**
+ * Returns the flags that choose the browser to start. The user's settings for one of these folders come first, then the
+ * folders' `.mcp.json`, then the user's settings for all projects.
+ */
 export async function chromeDevtoolsLaunchArgs(
   lookupPaths: readonly string[],
   platform: NodeJS.Platform = process.platform,
@@ -82,7 +86,8 @@ const CHROME: Partial<Record<NodeJS.Platform, string>> = {
 const MAC_CHROMIUM = "/Applications/Chromium.app/Contents/MacOS/Chromium";
 
 /**
- * If Chrome is missing, returns the flags for an installed Chromium, because the server doesn't find that by itself.
+ * If Chrome is missing, returns the flags for an installed Chromium, because the devtools server doesn't find that by
+ * itself.
  */
 export function chromiumExecutableArgs(
   platform: NodeJS.Platform = process.platform,

@@ -60,7 +60,7 @@ export async function resetChromeDevtoolsMcp(
   let locksRemoved = 0;
   for (const lock of LOCKS) {
     const path = join(profile, lock);
-    // The locks are symbolic links, which lead nowhere once their browser is gone.
+    // Check for the links themselves, because these locks are links that lead nowhere once their browser is gone.
     if ((await entryExists(path)) && (dryRun || (await remove(path)))) locksRemoved++;
   }
   return { killed, locksRemoved, profileExists, warnings, dryRun };
@@ -155,7 +155,7 @@ function isOrphan(
     if (live.has(parent)) return false;
     if (parent === 1) return true;
     const starter = processes.get(parent);
-    // Not in the list, because it belongs to another user or has just ended.
+    // Spare the browser if its starter isn't in the list. It may belong to another user, or have just ended.
     if (!starter) return false;
     if (!starter.command.includes("chrome-devtools-mcp")) return SERVICE_MANAGER.test(starter.command);
     parent = starter.parent;

@@ -5,7 +5,10 @@ import { compareVersions, findVersion } from "./versions.js";
 const FIRST_SAFE_VERSION = "2.1.257";
 const LIMIT_MS = 10_000;
 
-/** Only a good version is remembered, so that an update counts at once. Nobody downgrades while a server runs. */
+/**
+ * Whether Claude was found to be new enough. An old version is checked again each time, so that an update counts at
+ * once.
+ */
 let isSafe = false;
 
 /**

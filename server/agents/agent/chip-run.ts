@@ -57,7 +57,7 @@ export async function chipSessionArgs(card: ChipCard, target: HookTarget): Promi
   return restrictedFlags(target.taskId, settings, card.tools, folders);
 }
 
-/** Returns the same flags for a run that nobody watches. */
+/** Returns the flags that restrict a chip's agent in a run that nobody watches. */
 export async function chipPrintArgs(
   runId: string,
   tools: readonly string[],

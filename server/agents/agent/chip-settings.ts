@@ -140,7 +140,7 @@ export async function writeChipSettings(
     ...settings,
     permissions: {
       deny: [...chipDenyRules(), ...extraDenyRules],
-      // A rule against the folders of other runs would also block this run's own folder.
+      // This protects the folders of other runs. A rule against them would also block this run's own folder.
       blockReadsOutsideWorkingDirectories: true,
     },
     skillOverrides: { "auto-mode-setup": "off" },

@@ -2,11 +2,11 @@ import { isObject, parseJson } from "../../../common/json.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import type { AgentRun } from "./agent-run.js";
 
-/** How a run ended. Without `end`, its error output contains that, as written by `errorOutput`. */
+/** How a run ended. If `end` is undefined, the error output contains that, as written by `errorOutput`. */
 export type FinishedRun = Omit<AgentRun, "end"> & Partial<AgentRun>;
 
 export interface GivenAnswer {
-  /** The complete output, if that isn't an answer in JSON. */
+  /** Claude's answer. If the output isn't JSON, all of it. */
   text: string;
   /** The id of the conversation, for further questions. */
   sessionId: string | null;

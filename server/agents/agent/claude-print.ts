@@ -10,7 +10,7 @@ export interface PrintOptions {
   /** Prints the answer as JSON, with details of the run. Defaults to true. */
   jsonOutput?: boolean;
   signal?: AbortSignal;
-  /** Starts the error message if Claude itself gave no reason. */
+  /** The start of the error message, if Claude itself gave no reason. */
   failure?: string;
 }
 

@@ -9,7 +9,6 @@ import { ensureEmptyFolder, toolFlags } from "./restrict-agent.js";
 
 /** What an agent gets in addition to the prompt. Without any of these, it can only answer. */
 export interface HeadlessOptions {
-  /** The agent's working folder. */
   cwd?: string;
   /** Tools that the agent has and can use without asking. A tool can be restricted, as in "Read(./**)". */
   tools?: readonly string[];

@@ -14,7 +14,7 @@ export interface McpServer {
   source: McpServerSource;
 }
 
-/** Before the agent answers, it checks whether each server works. */
+/** Rather long, because the agent checks whether each server works before it answers. */
 const LIST_LIMIT_MS = 10_000;
 const REFRESH_AFTER_MS = 5 * 60_000;
 
@@ -57,7 +57,7 @@ async function lookUp(known: Knowledge, projectFolder: string | null | undefined
   return servers;
 }
 
-/** Asks the agent. If it doesn't answer, reads the files of the user and the project. */
+/** Asks the agent for its MCP servers. If it names none, searches the files of the user and the project. */
 export async function discoverMcpServers(projectFolder?: string | null): Promise<McpServer[]> {
   const listed = await mcpListFromCli();
   if (listed.length > 0) return listed;

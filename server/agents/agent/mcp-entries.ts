@@ -54,7 +54,8 @@ export function npxCommand(
   platform: NodeJS.Platform = process.platform,
 ): CommandMcpServer {
   const folder = getNpxDir();
-  // On Windows only the command interpreter can start npx, and it would search the agent's folder first.
+  // On Windows only the command interpreter can start npx. It searches the current folder first, so leave the agent's
+  // folder before that.
   if (platform === "win32") {
     const enter = ["md", folder, "2>nul", "&", "cd", "/d", folder, "&&"];
     return { command: "cmd", args: ["/d", "/c", ...enter, "npx", "-y", spec, ...args] };

@@ -38,7 +38,7 @@ export type StructuredCall = <T>(
   options?: CallOptions,
 ) => Promise<T>;
 
-/** Returns what the agent printed. */
+/** Runs the agent and returns what it printed. */
 export type AgentRunner = (
   command: string,
   args: readonly string[],

@@ -6,8 +6,8 @@ import { killOrphanedChromeProcesses } from "./browser-reset.js";
 const SWEEP_DELAY_MS = 1_500;
 
 /**
- * Closes the browsers that a card's agent left open. `end` is for the log: the card was completed or moved to the
- * trash.
+ * Closes all browsers whose agents are gone, a moment after a card's agent was stopped. `end` is for the log: the card
+ * was completed or moved to the trash.
  */
 export function sweepBrowsersSoon(
   terminals: Pick<TerminalManager, "listLivePids">,

@@ -16,7 +16,7 @@ async function placeOf(ctx: AgentsContext, slug: string, cardId: string): Promis
   return project && getSessionContext(ctx, slug, project, cardId);
 }
 
-/** Throws if a colleague works on the card on another machine. If it were deleted, their agent would be ended. */
+/** Throws if a colleague works on the card on another machine. Deleting the card would end their agent. */
 export async function assertNobodyElsewhere(
   ctx: AgentsContext,
   slug: string,
@@ -27,8 +27,8 @@ export async function assertNobodyElsewhere(
 }
 
 /**
- * The same for a card on the team's board, if its project no longer uses that board on this machine. Nothing here
- * records whose card it is then.
+ * Like `assertNobodyElsewhere`, for a card on the team's board if its project no longer uses that board on this
+ * machine. Then only the name on the card says whose it is.
  */
 export async function assertNobodyOfTeamWorks(
   ctx: AgentsContext,

@@ -15,7 +15,7 @@ interface OriginRules {
   teamworkTask: "at once" | "soon" | null;
   /** Runs on Claude if no agent was chosen, whatever this machine's default agent is. */
   isClaudes?: true;
-  /** Nobody is there who could allow the project's folder. */
+  /** No user is there who could allow the project's folder. */
   isUnattended?: true;
 }
 
@@ -29,7 +29,7 @@ const OWN_PROJECT: OriginRules = {
   isClaudes: true,
 };
 
-/** Everything that creates a card says which of these it is. */
+/** Where cards come from. All code that creates a card must name one of these origins. */
 export const CARD_ORIGINS = {
   /** New Task, and cards that the page creates in the same way. */
   form: BY_HAND,

@@ -27,8 +27,8 @@ export function takenOverBy(card: Named, takenAs: readonly CardOwner[] | null | 
 }
 
 /**
- * The colleague's name for this user. If the card is still assigned to this user, it has their own name, so the
- * colleague's is unknown.
+ * Returns the name of the colleague who has taken a card over. If Teamwork still assigns the card to this user, the
+ * card shows this user's name, and the colleague's is unknown.
  */
 export async function nameOfOther(
   { teamwork }: Pick<AgentsContext, "teamwork">,

@@ -34,7 +34,7 @@ export async function chooseBase(
     // If git is set up later, the card will use the branch that is checked out by then.
     if ((await entryExists(repoPath)) && (await isWithoutGit(repoPath))) return "";
     if (machine && (await hasBranch(repoPath, machine, ["heads/", "remotes/", "remotes/*/"]))) return machine;
-    // A remote may still have a "main" that nobody here works on.
+    // Only look for a local branch, because a remote may still have a "main" that nobody here works on.
     if (usual && (await hasBranch(repoPath, usual, ["heads/"]))) return usual;
     return (await checkedOutBranch(repoPath)) || otherwise;
   } catch (error) {

@@ -17,7 +17,7 @@ import { reportColumnChange } from "../session/report-column-change.js";
 import { type CardOrigin, rulesOf } from "./card-origins.js";
 import { chooseBase } from "./choose-base.js";
 
-/** The fields of a new card. Those that are missing follow from its origin. */
+/** The fields of a new card. Missing ones get defaults that depend on the card's origin. */
 export type NewCard = Partial<Card> & Pick<Card, "title" | "prompt">;
 
 export interface CardRequest {
@@ -120,7 +120,10 @@ export async function columnForNewCard(
   return column.id;
 }
 
-/** The user waits for the new card to appear. */
+/**
+ * How long the user waits for a new card because of its Teamwork task. After that, the task is created in the
+ * background.
+ */
 const TASK_LIMIT_MS = 2_500;
 
 /** One after another, because a batch would use up the number of requests that Teamwork allows per minute. */
@@ -153,7 +156,7 @@ async function withTeamworkTask(
   };
   const makeLater = async (task: Promise<Readonly<Card>>) => {
     const now = await task;
-    // If the card was moved in the meantime, there was no task yet that could follow.
+    // If the card was moved before its task existed, move the task as well.
     if (now.columnId !== card.columnId) {
       await reportColumnChange(ctx, slug, { ...now, columnId: card.columnId }, now.columnId);
     }

@@ -113,7 +113,10 @@ export async function emptyTrash(
   return { elsewhere };
 }
 
-/** Cards that began from the branch of a trashed one could not start without it, or be merged where they belong. */
+/**
+ * Gives open cards another base if theirs is the branch of a trashed card. Without that branch, they could neither
+ * start nor be merged into the right base.
+ */
 async function retargetOpenCards(board: BoardStore): Promise<void> {
   const open = await board.getCards(undefined, { excludeColumns: [DONE_COLUMN] });
   // One after another, since a trashed card may have begun from the branch of another one.
@@ -131,7 +134,10 @@ async function repoOf({ registry }: AgentsContext, slug: string): Promise<string
   }
 }
 
-/** Checks the column again, because another window may have taken the card out of the trash since it was read. */
+/**
+ * Deletes a trashed card with its session and its work. Checks the column again, because another window may have taken
+ * the card out of the trash since it was read.
+ */
 async function deleteTrashed(
   ctx: AgentsContext,
   board: BoardStore,

@@ -10,7 +10,7 @@ export async function assertNotFocusManaged(ctx: Context, cardIds: readonly stri
 }
 
 /**
- * The same for callers that start the card's own agent or complete the card. Also throws if the Focus session is idle.
+ * Like `assertNotFocusManaged`, but with the error for callers that start the card's own agent or complete the card.
  */
 export async function assertNoFocusSession(ctx: Context, cardId: string): Promise<void> {
   if (!(await isInFocus(ctx, [cardId]))) return;

@@ -13,7 +13,8 @@ import { type LateName, nameHere, writeLater, writeName, writeOwner } from "./wr
 /** A card on which this machine is starting an agent. */
 export interface Taking {
   /**
-   * The names of this machine's user that the card may have from now on. Empty if others can't tell anything by them.
+   * The names of this machine's user that the card may have from now on. May be empty if the board isn't shared,
+   * because nobody else reads the names there.
    */
   names: readonly CardOwner[];
   /** Who else has taken the card, according to the given state of it. Null if nobody has. */

@@ -56,8 +56,8 @@ export async function cardWorkOf(
 }
 
 /**
- * The same for callers that change something there. First repairs worktrees whose creation or removal was interrupted.
- * The caller must hold the card's lock.
+ * Like `cardWorkOf`, for callers that change something in the worktrees. First repairs those whose creation or removal
+ * was interrupted. The caller must hold the card's lock.
  */
 export async function wholeCardWork(...card: Parameters<typeof cardWorkOf>): Promise<CardWork | null> {
   const work = await cardWorkOf(...card);

@@ -10,7 +10,7 @@ import { setCompletionStep } from "./progress.js";
 /** What happened to a card's pushed work, by repository. */
 export type PushedWorkStatuses = ReadonlyMap<CardRepository["repo"], PushedWorkStatus>;
 
-/** The user waits for the completion in the meantime. */
+/** Not longer, because the user waits for the completion in the meantime. */
 const STATUS_TIMEOUT_MS = 20_000;
 
 /**
@@ -26,7 +26,7 @@ export async function checkPushedWork(
   // The user has already seen the status and decided.
   if (skipBaseSync || dirtyBase === "skip") return fates;
   const found = await Promise.all(
-    // If a repository's worktree is gone, its branch may still exist.
+    // Check repositories without a worktree as well, because the card's branch may still exist there.
     work.repositories.map(async ({ repo, repoPath, baseRef }) => ({
       repo,
       sent: await findPushedWork(repoPath, work.branch, baseRef).catch(toNothing),
@@ -54,7 +54,10 @@ export async function checkPushedWork(
   return { ok: false, blocked: "requestOpen", message, base: open.sent.base.name };
 }
 
-/** If git can't tell, the completion continues, unless the user has to allow the folder first. */
+/**
+ * Treats an error as if nothing had been pushed, so that the completion continues. Only throws if the user has to allow
+ * the folder first.
+ */
 function toNothing(error: unknown): null {
   if (error instanceof FolderNotTrustedError) throw error;
   return null;

@@ -21,7 +21,10 @@ export type FinishResult = ApproveResult & { published: Published };
 
 const NOTHING: Published = { worktrees: 0, warning: null };
 
-/** Commits everything that a card's session left, pushes its branch if the project pushes, and completes the card. */
+/**
+ * Commits the changes that a card's session left uncommitted, pushes its branch if the project pushes, and completes
+ * the card.
+ */
 export async function finishCard(ctx: AgentsContext, slug: string, taskId: string): Promise<FinishResult> {
   assertPlainName(taskId, "task id");
   const result = await completeOnce(taskId, "finish", async () => {

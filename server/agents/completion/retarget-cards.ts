@@ -53,9 +53,9 @@ export async function retargetDependents(
 const STATUS_TIMEOUT_MS = 20_000;
 
 /**
- * The same for a card that was closed before its pull request was merged, and for a trashed card, whose branch will be
- * deleted. Returns the title of a trashed card with unmerged work, because the next card would merge that too;
- * otherwise null. The caller must hold that card's lock. Never throws.
+ * Retargets the cards that are based on a closed card if its pull request has been merged since, or on a trashed card,
+ * whose branch will be deleted. Returns the title of a trashed card with unmerged work, because the cards that are
+ * based on it will merge that too; otherwise null. The caller must hold that card's lock. Never throws.
  */
 export async function retargetIfMergedSince(place: SessionContext, cardId: string): Promise<string | null> {
   const { board, project } = place;

@@ -14,7 +14,7 @@ export class ConversationTail {
 
   constructor(private readonly locate: () => Promise<string | null>) {}
 
-  /** Skips everything that is there now, without reading it. */
+  /** Skips all entries that exist now, without reading them. */
   skipToEnd(): Promise<void> {
     return this.inTurn(async (file) => {
       this.offset = (await file.stat()).size;
@@ -60,7 +60,7 @@ export class ConversationTail {
   private async openFile(): Promise<FileHandle | null> {
     const known = this.path === null ? null : await open(this.path, "r").catch(() => null);
     if (known) return known;
-    // A conversation's file moves when the conversation continues in another folder.
+    // If the file is gone, search for it again, because it moves when the conversation continues in another folder.
     this.path = await this.locate();
     if (this.path === null) return null;
     return open(this.path, "r").catch((error: unknown) => {

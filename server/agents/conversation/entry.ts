@@ -12,7 +12,10 @@ export interface UserChoice {
 
 /** The tokens that the model used for one answer. */
 export interface AnswerUse {
-  /** An answer with several parts has several entries. Each has the same id, and the usage of the whole answer. */
+  /**
+   * An answer with several parts has several entries, each with the same id and the usage of the whole answer. So count
+   * each id only once.
+   */
   answerId: string | null;
   /** Null if the agent's program wrote this itself, for example an error. */
   model: string | null;
@@ -29,7 +32,7 @@ export interface AnswerUse {
 export interface ConversationEntry {
   /** Empty if the entry has none. */
   id: string;
-  /** Null for the agent's own notes, which nobody said. */
+  /** Null for entries that aren't messages, such as notes of the agent's program. */
   speaker: "user" | "assistant" | null;
   /** Null if there is no message in a format that we know. */
   parts: readonly EntryPart[] | null;
@@ -87,7 +90,7 @@ function withoutPictures(line: string): string {
     const begin = line.indexOf(PICTURE_BEGINS, at) + PICTURE_BEGINS.length;
     const end = begin < PICTURE_BEGINS.length ? -1 : line.indexOf('"', begin);
     if (end < 0) return kept + line.slice(at);
-    // An escaped quote means that this is normal text, because pictures contain none.
+    // Keep the text up to an escaped quote. Pictures contain none, so it can't be one.
     kept += line.slice(at, line[end - 1] === "\\" ? end : begin);
     at = end;
   }
@@ -107,7 +110,10 @@ export function toolCalls({ speaker, parts }: ConversationEntry): Extract<EntryP
   return speaker === "assistant" ? (parts ?? []).filter((part) => part.kind === "tool") : [];
 }
 
-/** Returns what a person wrote to the agent. Null for tool results, and for text that the agent's program added. */
+/**
+ * Returns what the user wrote to the agent. Null for all other entries, also for tool results and for text that the
+ * agent's program added.
+ */
 export function userWords(entry: ConversationEntry): string | null {
   const { speaker, parts, isMeta, isSidechain } = entry;
   if (speaker !== "user" || isMeta || isSidechain || !parts) return null;

@@ -15,7 +15,9 @@ export async function agentProjectDir(workspace: string): Promise<string> {
   return join(projectsDir(), place.replace(/[^A-Za-z0-9]/g, "-"));
 }
 
-/** Where conversations were found. Open windows ask for theirs all the time, and there are many folders. */
+/**
+ * Where conversations were found, because pages ask for them all the time, and searching means reading many folders.
+ */
 const knownFiles = new Map<string, string>();
 
 /**
@@ -84,7 +86,7 @@ export async function conversationsIn(folder: string): Promise<Conversation[]> {
       const stats = await stat(path).catch(() => null);
       if (!stats?.isFile()) return [];
       const changedAtMs = stats.mtimeMs;
-      // Not every file system stores when a file was created.
+      // Not every file system stores when a file was created. Then use the time of its last change.
       return [
         {
           id: name.slice(0, -ENDING.length),
@@ -134,7 +136,7 @@ export async function claudeSessionIdOf(
     if (conversation) await sessions.setClaudeSession(taskId, conversation.id);
     return conversation?.id ?? null;
   } catch {
-    // A session works without this id. It just can't be told apart from others in its folder.
+    // A session also works without this id, but its conversation may then be confused with others in the folder.
     return null;
   }
 }

@@ -9,7 +9,7 @@ type Place = Pick<SessionRecord, "claudeSessionId" | "workspacePath">;
 
 /**
  * Returns the notice that Claude's program itself wrote at the end of a session's conversation, such as that a limit is
- * reached. Null if the model has answered, or if the file can't be read.
+ * reached. Null if the conversation ends with anything else, or can't be read.
  */
 export async function lastNotice(place: Place): Promise<string | null> {
   const last = await lastSaid(place);

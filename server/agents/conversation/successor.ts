@@ -6,10 +6,10 @@ import { firstEntries } from "./read-entries.js";
 
 /**
  * Returns the ids of the conversations that may continue an earlier one. After /clear the agent writes to a new file,
- * and some versions do so whenever a conversation is resumed, but no file names the next one.
+ * and some versions do so whenever a conversation is resumed, but no file names its successor.
  * These candidates were created in the same folder since the old file last grew, and start with the same messages or
- * with /clear. Since any user may have typed /clear there, only use them if you know that the agent has left the old
- * conversation.
+ * with /clear. Other conversations in the folder can also start with /clear, so only use the candidates if you know
+ * that the agent has left the old conversation.
  */
 export async function successorsOf(transcript: string, { orCleared = true } = {}): Promise<string[]> {
   const earlier = await stat(transcript).catch(() => null);
@@ -33,7 +33,10 @@ export async function isSuccessor(workspace: string, earlierId: string, id: stri
 }
 
 const CLEAR = "<command-name>/clear</command-name>";
-/** So many equal messages are no coincidence, unlike a few commands at the start of each session. */
+/**
+ * How many messages to compare. Unrelated conversations may start with the same few commands, but not with this many
+ * equal messages.
+ */
 const COMPARED_MESSAGES = 12;
 
 async function goesOnFrom(

@@ -7,7 +7,7 @@ import type { StoreContext } from "../../store/context.js";
 /** Shown for a design whose worktree has an unfinished merge. */
 export const MERGE_UNFINISHED = "The card's agent has not finished merging two versions.";
 
-/** Throws if a card's published design would only exist on its preview page after closing the card. */
+/** Throws if a card's published design isn't stored in a repository yet, or its live site doesn't have it yet. */
 export async function assertDesignCardClosable(
   ctx: Pick<StoreContext, "registry" | "getBoardManager">,
   slug: string,

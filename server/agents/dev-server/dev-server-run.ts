@@ -25,7 +25,7 @@ export class DevServerRun {
   private readonly earlier: Promise<void>;
   private readonly times: SearchTimes;
   private readonly stopping = new AbortController();
-  /** The installation at first, then the server. */
+  /** The command that runs now: first the installation, then the server. */
   private command: ShellCommand | undefined;
   /** Resolves when the settings that git ignores are in the copy. */
   private settings: Promise<void> | undefined;
@@ -78,7 +78,7 @@ export class DevServerRun {
       return;
     }
     state.command = found.command;
-    // Only copy the settings now, because an agent has just read this folder.
+    // Only copy the settings now, so that the agent that has just read this folder couldn't see them.
     this.copy = folder;
     this.settings = copyEnvFiles(this.request.repoPath, folder);
     await this.settings;

@@ -8,7 +8,7 @@ const TIMES: SearchTimes = { searchMs: 90_000, pollMs: 750 };
 
 /** The dev servers of all projects, at most one for each. */
 export class DevServerRuns {
-  /** Also contains runs that ended by themselves, so that users see how. */
+  /** Also contains runs that ended by themselves, so that users see how they ended. */
   private readonly runs = new Map<string, DevServerRun>();
   private readonly times: SearchTimes;
 

@@ -41,7 +41,7 @@ export async function copyEnvFiles(repoPath: string, copy: string): Promise<void
 }
 
 async function copyEnvFile(from: string, to: string): Promise<boolean> {
-  // A link in the branch would lead the file somewhere else.
+  // Skip the file if a link in the branch leads its folder somewhere else.
   if ((await realPathOf(dirname(to))) !== dirname(to)) return false;
   const [text, { mode }] = await Promise.all([readRegularFile(from), stat(from)]);
   await mkdir(dirname(to), { recursive: true });
@@ -49,7 +49,10 @@ async function copyEnvFile(from: string, to: string): Promise<boolean> {
   return true;
 }
 
-/** Removes these files again. They contain passwords, and only the server needs them. Never throws. */
+/**
+ * Removes the files that `copyEnvFiles` has added, because they contain passwords and only the server needs them. Never
+ * throws.
+ */
 export async function removeEnvFiles(copy: string): Promise<void> {
   try {
     for (const path of (await placedFiles(copy)).keys()) await rm(join(copy, path), { force: true });

@@ -21,7 +21,7 @@ export interface ShellCommand {
 
 /** How long the processes have to end by themselves before they are killed. */
 const KILL_GRACE_MS = 3_000;
-/** New processes may start while the others are being stopped. */
+/** How often to search for processes, because new ones may start while the others are being stopped. */
 const SWEEPS = 3;
 
 /** Runs a command line of the user's project in the system's shell, in its own process group. */

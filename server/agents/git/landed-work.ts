@@ -21,8 +21,8 @@ export async function mergedTree(repo: string, base: string, branch: string): Pr
 }
 
 /**
- * A branch without commits of its own looks like one that has been merged: both are contained in the base. The reflog
- * tells them apart.
+ * Whether commits were made on this branch, even if a base already contains them. In that case, the branch looks like
+ * one without any commits, and only its reflog shows the difference.
  */
 export async function hasCommitOfItsOwn(
   repo: string,
@@ -42,7 +42,7 @@ export interface UnlandedWork {
   base: string;
 }
 
-/** What is on a card's branch but not on its base, for a card whose worktree is gone; null if there is nothing. */
+/** Returns a card's branch if it has work that its base lacks; null otherwise. For a card whose worktree is gone. */
 export async function findUnlandedWork(
   repo: string,
   branch: string,

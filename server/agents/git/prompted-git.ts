@@ -49,8 +49,8 @@ function resultOf(code: number | null, timedOut: boolean, stderr: string): Proce
 }
 
 /**
- * Git needs the terminal's foreground process group to read input, so it can't have its own. Instead, end its processes
- * one by one.
+ * Ends git and its child processes one by one. They can't have their own process group, because git can only read input
+ * in the terminal's foreground group.
  */
 async function endTree(root: number | undefined): Promise<void> {
   if (root !== undefined) await endProcesses(await processTree([root]), KILL_GRACE_MS);

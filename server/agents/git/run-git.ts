@@ -49,7 +49,10 @@ export async function gitRead(
 const NOT_THERE =
   /not a git repository|does not have any commits yet|(bad|unknown) revision|not a valid (object|commit) name|malformed object name|no such remote|did not match any file/i;
 
-/** Git's output, or null if there is no such thing. Throws if git could not look, because that proves nothing. */
+/**
+ * Returns git's output, or null if what it should read doesn't exist. Throws after any other error, because it may
+ * exist then.
+ */
 export async function gitFind(
   folder: string,
   args: readonly string[],

@@ -11,8 +11,8 @@ const RETRY_MS = 50;
 const BUSY_MS = 60_000;
 
 /**
- * Retries a command that needs the index while another git process holds it. In a checkout that somebody works in,
- * editors and agents run git all the time.
+ * Runs a command that needs the index, and retries it for a moment if another git process has locked it. In a checkout
+ * that the user works in, editors and agents run git all the time.
  */
 export async function gitRunPastLock(
   folder: string,
@@ -34,8 +34,8 @@ export interface HeldLock {
 }
 
 /**
- * Null if git's message isn't about a lock. Its age proves little, because a commit holds it while its hooks run. So we
- * never delete the file and ask the user to do it.
+ * Explains why a checkout is locked; null if git's message isn't about a lock. Even an old lock may be in use, because
+ * a commit holds it while its hooks run. So we never delete the file and ask the user to do it.
  */
 export async function heldLock(said: string): Promise<HeldLock | null> {
   const line = lockLine(said);

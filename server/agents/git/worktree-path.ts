@@ -8,8 +8,8 @@ import { getDefaultWorktreeDir } from "../../store/paths.js";
 import { realPathOf } from "./refs.js";
 
 /**
- * The worktree folder with a label. For a card's id, also finds the folder whose label begins with an external task.
- * Null if there is none.
+ * Finds a worktree's folder by its label or by its card's id. The label may start with an external task, as in
+ * "gh-42-a1b2c". Null if there is none.
  */
 export async function resolveWorktreePath(worktreesDir: string, label: string): Promise<string | null> {
   const path = join(worktreesDir, assertPlainName(label, "worktree"));
@@ -28,8 +28,8 @@ export async function cardWorktreeDir(
 }
 
 /**
- * The folder of the card that a worktree belongs to, which may contain several worktrees. Null if it doesn't belong to
- * a card. The folder's name alone proves nothing, because users choose theirs freely.
+ * The folder of the card that a worktree belongs to, which may contain several worktrees. Null if the worktree isn't in
+ * the folder of all cards. Its name proves nothing, because users choose the names of their own worktrees.
  */
 export async function cardFolderOf(
   worktree: string,

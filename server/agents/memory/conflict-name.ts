@@ -1,6 +1,6 @@
 import { parse } from "node:path";
 
-/** Replaces the timestamp in a file's name while the memory sync is still writing it. */
+/** Replaces the timestamp in a conflict copy's name while the memory sync is still writing the copy. */
 export const HALF_WRITTEN = "part";
 
 /**
@@ -19,5 +19,5 @@ export function isConflictName(path: string): boolean {
   return /\.conflict\.(?:part|\d{4}-\d\d-\d\d(?:T[\d-]+Z)?)(?:\.[^./\\]*)?$/.test(path);
 }
 
-/** Matches the names with a timestamp, as a pattern for git. */
+/** A pattern for git that matches conflict copies with a timestamp. */
 export const CONFLICT_GLOB = "**/*.conflict.[0-9][0-9][0-9][0-9]-[0-9][0-9]-[0-9][0-9]*";

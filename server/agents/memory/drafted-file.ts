@@ -26,9 +26,9 @@ export async function noteDraft(folder: string, text: string): Promise<void> {
 }
 
 /**
- * Changes a checkout while CLAUDE.md files that are in the way are removed. Only removes those that nobody has written
- * there: drafts, and files that the team's memory brought. Restores them afterwards, unless the change created other
- * files in their place. Null if there are none.
+ * Runs a change of a checkout without the CLAUDE.md files that are in its way. Only removes those that nobody has
+ * written there: drafts, and files that the team's memory brought. Restores them afterwards, unless the change created
+ * other files in their place. Returns null without running the change if there are none.
  */
 export async function withoutDrafts<T>(
   checkout: string,

@@ -81,7 +81,9 @@ function sectionOf(sections: Sections, heading: string): Section {
   return section;
 }
 
-/** A table has only one head. The first line of a second one may be an ordinary row, so it's kept as one. */
+/**
+ * Sets the head of a table that has none. The first line of a second head may be an ordinary row, so it's kept as one.
+ */
 function addHead(section: Section, head: string[]): void {
   const [names = ""] = head;
   if (section.head.length === 0) section.head = head;
@@ -111,8 +113,8 @@ function uniteSections(parts: Iterable<[string, Section]>, preamble: ReadonlySet
 }
 
 /**
- * Sorts twice. Rows without a time can't be ordered consistently among the others, so the result depends on the initial
- * order.
+ * Sorts by text first, so that every machine gets the same result. Rows without a time can't be ordered consistently
+ * among the others, so the second sort depends on the order before it.
  */
 function inTimeOrder(rows: Iterable<string>): string[] {
   return [...rows].sort(compareNames).sort((a, b) => {

@@ -76,12 +76,12 @@ export async function placedFiles(workspace: string): Promise<PlacedStates> {
   return new Map(states);
 }
 
-/** Call this for a folder that was removed. */
+/** Forgets which files Plenara has put into a folder. Call this when the folder was removed. */
 export async function forgetPlaced(workspace: string): Promise<void> {
   await removeStateFile(getPlacedFilesPath(await realPathOf(workspace)));
 }
 
-/** Does the same for all folders that disappeared unnoticed, for example because the user deleted them. */
+/** Like `forgetPlaced`, for all folders that disappeared unnoticed, for example because the user deleted them. */
 export async function forgetPlacedWhere(isGone: (folder: string) => Promise<boolean>): Promise<void> {
   const notes = getPlacedFilesDir();
   for (const name of await readdir(notes).catch(() => [])) {

@@ -30,7 +30,10 @@ export interface RealPath {
   stats: BigIntStats | null;
 }
 
-/** Returns a function that does the same for many files, and resolves each folder only once. */
+/**
+ * Returns a function like `realPathIn` for many files. It resolves each folder only once, and also returns the file's
+ * stats.
+ */
 export function realPathFinder(workspace: string): (path: string) => Promise<RealPath | null> {
   const folders = new Map<string, Promise<string | null>>();
   return async (path) => {

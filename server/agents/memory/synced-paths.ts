@@ -22,7 +22,7 @@ export const DESIGN_DOC_FOLDERS = ["docs/superpowers/specs/", "docs/superpowers/
 export function isSyncedBrainPath(path: string, extraPaths: readonly string[]): boolean {
   const key = withSlashes(path);
   if (isSecretPath(key) || isConflictName(key) || isGeneratedIndexPath(key)) return false;
-  // Git could take a new file among its own for a branch.
+  // Leave out git's own folder, because git could take a new file there for a branch.
   if (/(?:^|\/)\.git\//i.test(key)) return false;
   return (
     CORE_BRAIN_FILES.includes(key) ||
@@ -38,8 +38,8 @@ export function isNamedByProject(path: string, extraPaths: readonly string[]): b
 }
 
 /**
- * Checks whether a file contains instructions that agents follow wherever it is. Files that the project lists don't
- * count. Many libraries have such a file.
+ * Checks whether a file is a CLAUDE.md that the project doesn't list itself. Agents follow such a file wherever it is,
+ * and many libraries have one.
  */
 export function areInstructions(path: string, extraPaths: readonly string[]): boolean {
   return lastSegment(withSlashes(path)) === "CLAUDE.md" && !isNamedByProject(path, extraPaths);

@@ -12,7 +12,7 @@ import { getTypedLinesPath } from "../../store/paths.js";
 interface TypedLines {
   /** Checksums of lines that are about to be submitted, the latest at the end. */
   typed: string[];
-  /** Checksums of the cards' lines that the memory already has. A restart types the same prompts again. */
+  /** Checksums of the cards' lines that the memory already has, because a restart types the same prompts again. */
   said: string[];
 }
 
@@ -20,13 +20,16 @@ const MAX_LINES = 5_000;
 
 /** What team members wrote in a text that Plenara types. */
 export interface TeamWords {
-  /** Written just now. */
+  /** What a team member has just written for the agent. */
   fresh?: string | undefined;
-  /** Written in a card. */
+  /** A card whose prompt a team member wrote. */
   card?: { id: string; prompt: string } | null;
 }
 
-/** Call this before Plenara types texts into an agent. Never throws, because agents must start. */
+/**
+ * Records the lines of texts that Plenara is about to type into an agent, so that they don't count as a person's words.
+ * Never throws, because agents must start.
+ */
 export async function noteTypedTexts(
   texts: readonly string[],
   { fresh = "", card }: TeamWords = {},
@@ -61,7 +64,7 @@ export async function noteTypedTexts(
 /** Returns the text before and after the last occurrence of `part`. Null if there is none. */
 function splitAround(text: string, part: string): [string, string] | null {
   const words = part.trim();
-  // Earlier occurrences may come from the team's memory, which is at the start of a prompt.
+  // Search for the last occurrence. Earlier ones may come from the team's memory, which is at the start of a prompt.
   const at = words ? text.lastIndexOf(words) : -1;
   return at < 0 ? null : [text.slice(0, at), text.slice(at + words.length)];
 }

@@ -1,6 +1,9 @@
 import { branchForWorktree } from "../../../common/worktree-label.js";
 
-/** Git's own message would contain the full name of the base ("refs/heads/main"). */
+/**
+ * The message of a commit that merges a base into a card's branch. Git's own message would contain the full name of the
+ * base ("refs/heads/main").
+ */
 export function baseMergeMessage(base: string, branch: string): string {
   return `Merge branch '${base}' into ${branch}`;
 }

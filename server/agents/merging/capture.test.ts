@@ -133,7 +133,7 @@ describe("captureUncommittedWork", () => {
     expect(await committed(worktree)).toBe(`${CAPTURE_MESSAGE}\n\nA\tabsolute\nA\tinside\nA\touter`);
   });
 
-  it("makes no commit for a folder that was replaced by such a symlink", async () => {
+  it("makes no commit for a folder that was replaced by a symlink out of the worktree", async () => {
     const worktree = await makeWorktree({ files: { "data/a.txt": "a" } });
     await rm(join(worktree, "data"), { recursive: true });
     await symlink("/etc", join(worktree, "data"));

@@ -47,8 +47,8 @@ export interface CaptureOptions {
 }
 
 /**
- * Commits what an agent changed and didn't commit. Leaves out new files, since only the user knows whether they belong
- * to the work. Doesn't take the repository's lock, because the commit hooks may run for minutes.
+ * Commits what an agent changed and didn't commit. Leaves out untracked files, since only the user knows whether they
+ * belong to the work. Doesn't take the repository's lock, because the commit hooks may run for minutes.
  */
 export async function captureUncommittedWork(
   worktree: string,

@@ -22,8 +22,8 @@ import { KEEP_OPEN_EDITS } from "./try-merge.js";
 export { prepareCarry } from "./merge-carried-file.js";
 
 /**
- * The only command that moves a user's checkout forward. `--quiet`, because git would die writing to a server that has
- * exited, with half of the files updated.
+ * Moves a user's checkout forward to the commit that follows these arguments. `--quiet`, because git would die writing
+ * to a server that has exited, with half of the files updated.
  */
 export const FAST_FORWARD = ["merge", "--quiet", "--ff-only", ...KEEP_OPEN_EDITS, "--end-of-options"];
 
@@ -84,8 +84,8 @@ export async function carryLocalChanges(
 }
 
 /**
- * Returns the files that somebody else wrote to during the fast-forward, and makes sure that their backup copies are up
- * to date.
+ * Returns the files that were written to during the fast-forward, for example by an editor, and makes sure that their
+ * backup copies are up to date.
  */
 async function copyWritten(edits: readonly Edit[], backup: string): Promise<string[]> {
   const written = await findFailing(
@@ -94,7 +94,7 @@ async function copyWritten(edits: readonly Edit[], backup: string): Promise<stri
       (await holds(path, next)) && (await holds(originalPath, original)),
   );
   for (const { file, originalPath } of written) {
-    // An editor that had the file open may have saved to the replaced one.
+    // An editor that had the file open may have saved to the original, which is no longer in the checkout.
     await copyFile(originalPath, join(backup, file)).catch(() => undefined);
   }
   return written.map(({ file }) => file);
@@ -108,7 +108,10 @@ interface Failure {
   state: string;
 }
 
-/** Null if the checkout has moved. Otherwise restores everything, except files that somebody else has changed. */
+/**
+ * Puts the merged files into the checkout and fast-forwards it. Null if that worked. Otherwise restores what it can,
+ * except files that have been changed since.
+ */
 async function fastForwardUnderEdits(
   checkout: string,
   ref: string,
@@ -125,7 +128,7 @@ async function fastForwardUnderEdits(
     await fastForward(checkout, ref);
     return null;
   } catch (error) {
-    // Hooks run last. Stopping one doesn't undo the fast-forward.
+    // Even if a hook failed or was stopped, the fast-forward is complete, because hooks run last.
     if (await isAncestor(checkout, ref, "HEAD")) return null;
     if (!(await restoreIndex(checkout, index))) {
       // With this index, the original files would look like edits that revert the card's work.

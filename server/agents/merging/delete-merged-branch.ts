@@ -13,8 +13,8 @@ export interface BranchDeletion {
 const MAX_REASON_CHARACTERS = 300;
 
 /**
- * Deletes a branch whose work is in another ref. Git's own check compares with whatever branch the repository has
- * checked out.
+ * Deletes a branch if its work is in `ref`. Git's own check isn't enough, because it compares with whatever branch the
+ * repository has checked out.
  */
 export async function deleteMergedBranch(git: RunGit, branch: string, ref: string): Promise<BranchDeletion> {
   const refused = await tryDelete(git, "-d", branch);

@@ -2,7 +2,7 @@ import { linkSync, readFileSync, renameSync } from "node:fs";
 import { readFile } from "node:fs/promises";
 import { isMissing } from "../../lib/file-error.js";
 
-/** Replaces a file in somebody's checkout while its owner may be saving it. */
+/** A file to replace in the user's checkout, while the user may be saving it. */
 export interface Exchange {
   path: string;
   /** What the file contains, as far as we know. */
@@ -15,7 +15,7 @@ export interface Exchange {
   originalPath: string;
 }
 
-/** False if somebody saved the file at that very moment. Their version stays. */
+/** Replaces the file. If it no longer has the `original` content, keeps it and returns false. */
 export async function exchangeFile(exchange: Exchange): Promise<boolean> {
   const { path, original, nextPath, originalPath } = exchange;
   try {

@@ -25,7 +25,7 @@ it("flushes an agent's new commits before the base moves", async () => {
   expect(bases.filter((base) => base === before)).toHaveLength(3);
 });
 
-it("fetches nothing for that in a partial clone", async () => {
+it("doesn't fetch the missing files of a partial clone", async () => {
   const { repo } = await makeCard({ files: { "a.txt": "1" } });
   await git(repo, "config", "uploadpack.allowFilter", "true");
   const clone = join(repo, "../clone");

@@ -51,7 +51,7 @@ export async function mergeCommits(
   return tree === null ? { files: others.length > 0 ? others : paths } : { tree };
 }
 
-/** Commits such a tree without moving any branch. */
+/** Creates a merge commit with the tree that `mergeCommits` returned, without moving any branch. */
 export async function commitMerge(
   folder: string,
   tree: string,

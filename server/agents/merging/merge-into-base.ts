@@ -86,7 +86,10 @@ function splitOutcome(outcome: Outcome): Pick<BaseMergeResult, "stop" | "isUnmov
   return outcome === "unmoved" ? { stop: null, isUnmoved: true } : { stop: outcome, isUnmoved: false };
 }
 
-/** On a detached HEAD, the work would be lost as soon as the user switches to a branch. */
+/**
+ * Asks the user to check out a branch first. Work that is merged into a detached HEAD would be lost with the next
+ * switch to a branch.
+ */
 async function askForBranch({ repo, branch }: Task, base: Base | null): Promise<Stop> {
   const why = base ? `The base branch '${base.name}' is gone` : "The card has no base";
   const isRebasing = (await unfinishedIn(repo)) === "rebase";

@@ -43,8 +43,8 @@ async function merge(repo: string, branch: string, ref: string): Promise<BranchM
 
   const shown = ref.replace(/^refs\/(?:heads|remotes)\//, "");
   if (!fork) {
-    // A new repository's first commit here, and the host's own one with a README. After a secret was removed from the whole
-    // history, a merge would bring it back.
+    // Don't merge by default. Usually the host has only created a first commit of its own, with a README. But if a
+    // secret was removed from the whole history, a merge would bring it back.
     const command = `git merge --allow-unrelated-histories ${shellWord(shown)}`;
     return failure(
       `'${branch}' and '${shown}' have no commit in common. If nobody has rewritten the history, run \`${command}\` on ` +

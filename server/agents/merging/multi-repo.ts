@@ -88,8 +88,8 @@ export async function createMultiRepoWorktree(
 
 /**
  * Merges a card's repositories: takes each step in all of them before the next one. If one is stopped, no further step
- * follows anywhere, and all worktrees stay. `beforeRemoval` runs once the work is merged and pushed, while they are still
- * there.
+ * follows anywhere, and all worktrees stay. `beforeRemoval` runs once the work is merged and pushed, while the
+ * worktrees still exist.
  */
 export async function mergeTogether<Repository>(
   repositories: readonly Repository[],

@@ -190,7 +190,7 @@ async function judgeRequests(
   const last = await lastWorkOf(repo, tip, base.refs);
   let openRequest: string | undefined;
   for (const { state, address, head, ref } of waiting) {
-    // The reviewer may have added commits.
+    // The reviewer may have added commits that this repository doesn't have yet.
     if (fetchMissing && ref && !(await refExists(repo, `${head}^{commit}`))) await fetchMissing(ref);
     const hasAll = head === last || (await isAncestor(repo, last, head));
     if (state === "merged" && hasAll) return { landed: { tip, request: address } };

@@ -15,7 +15,8 @@ export async function hasLivingAgent(
   if (terminalManager.isAlive(cardId)) return true;
   if (!(await isTmuxAvailable())) return false;
   const socket = (await sessions.get(cardId))?.tmuxSocket ?? tmuxSocket(cardId);
-  // Another window of the same tmux server can outlive the agent.
+  // Also check whether the agent's end was recorded, because another window of the same tmux server can outlive the
+  // agent.
   return (await tmuxHasSession(socket)) && (await readAgentEnd(agentEndPath(cardId))) === null;
 }
 

@@ -22,7 +22,7 @@ export interface AgentCommand {
   agent: AgentDescriptor;
   args: string[];
   env: NodeJS.ProcessEnv;
-  /** The id of a new conversation. Null if the agent chooses it. */
+  /** The id of a new conversation. Null if the agent chooses it, or if it continues an earlier conversation. */
   newSessionId: string | null;
   /** What to tell the agent about its AWS emulator. */
   emulatorLine: string | null;
@@ -40,7 +40,7 @@ export async function buildAgentCommand(
   const agent = getAgentDescriptor(card.agent);
   const isClaude = agent.id === "claude";
   const chipFlags = await chipSessionArgs(card, { source: slug, taskId: cardId });
-  // A chip's agent only gets what its own settings name.
+  // A chip's agent only gets what its own settings name, and not the user's servers or permissions.
   const isFree = isClaude && !chipFlags;
 
   const skipsPermissions = isFree && card.dangerouslySkipPermissions === true;

@@ -6,7 +6,7 @@ import { runAgent } from "../agent/agent-run.js";
 export type AgentReadiness = "ready" | "not-installed" | "not-authenticated";
 
 const KEPT_MS = 60_000;
-/** If an agent isn't ready, the user fixes that and soon tries again. */
+/** Short, because a user who has just installed the agent or signed in soon tries again. */
 const UNREADY_KEPT_MS = 5_000;
 const ASK_LIMIT_MS = 15_000;
 

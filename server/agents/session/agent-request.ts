@@ -12,19 +12,19 @@ export interface AgentRequest {
    * "start": the agent works on the card, and continues its conversation if there is one.
    * "afresh": the agent works on the card in a new conversation.
    * "resume": the agent comes back, and continues if it hadn't finished.
-   * "restart": the same after the computer or the server was off.
+   * "restart": like "resume", after the computer or the server was off.
    */
   kind: "start" | "afresh" | "resume" | "restart";
   /**
-   * On a start, this replaces the card's prompt, in a new conversation. Otherwise it follows the texts that the agent
-   * hasn't received yet.
+   * On a start, this replaces the card's prompt, in a new conversation. An agent that is running and isn't replaced
+   * doesn't get it. On a resume, it follows the texts that the agent hasn't received yet.
    */
   words?: string | undefined;
-  /** The text comes from clients. A running agent is then replaced by one that asks before it acts. */
+  /** Set if `words` come from clients. A running agent is then replaced by one that asks before it acts. */
   revision?: Revision | undefined;
   /** Nobody is there to answer questions. */
   isUnattended?: boolean | undefined;
-  /** Only for one of several cards that start together. */
+  /** Only set if several cards start together. */
   shared?: SharedStart;
 }
 

@@ -27,8 +27,8 @@ const BEGUN_BEFORE =
   "and go on from there. Ask before you repeat anything that reaches other people.";
 
 /**
- * Reminds a new agent that the task was started before, because the card's prompt reads as if it weren't. Not for a
- * completed card, which the user wants done again, and not for new requests of clients.
+ * Reminds a new agent that the task was started before, because the card's prompt reads as if it weren't. Adds no
+ * reminder for a completed card, which the user wants done again, or for new requests of clients.
  */
 export function addReminder(
   wish: AgentRequest,
@@ -39,7 +39,8 @@ export function addReminder(
   const isLost = known.conversation === "gone" && !known.isCompleted && !wish.revision;
   const reminder = site?.reminder ?? (isLost ? BEGUN_BEFORE : null);
   if (!isNew || !reminder) return prompts;
-  // If the last agent was interrupted before it could read this reminder, the reminder is still among its texts.
+  // If the last agent was interrupted before it could read this reminder, the reminder is still among its texts. Then
+  // the new agent needs it, too.
   const hasWorked =
     record?.turn !== undefined || known.isTurnOpen || owed.some((text) => text.startsWith(reminder));
   return hasWorked

@@ -19,7 +19,7 @@ interface NotStarted extends WaitingCard {
 /** What happened to the cards that only waited for one other card. */
 export interface Advance {
   started: WaitingCard[];
-  /** Cards that couldn't start. Whoever completed the other card should see why. */
+  /** Cards that couldn't start. The user or agent that completed the other card should see why. */
   refused: NotStarted[];
   /**
    * Cards whose start a user has stopped, or that belong to a colleague. Only an agent that planned them needs to know.
@@ -27,7 +27,7 @@ export interface Advance {
   left: NotStarted[];
   /** Cards whose agents haven't started yet. */
   starting: WaitingCard[];
-  /** Why we don't know which cards were waiting. */
+  /** The error that interrupted this. Waiting cards may then not have been started. */
   failure?: string;
 }
 
@@ -38,7 +38,7 @@ interface Known {
 }
 
 const newAdvance = (): Advance => ({ started: [], refused: [], left: [], starting: [] });
-/** Long enough for the page that completed the card to ask. */
+/** How long the result is kept, so that the page that completed the card can ask for it. */
 const KEPT_MS = 600_000;
 
 const WAITED = { columnId: BACKLOG_COLUMN, kind: "start" } as const;

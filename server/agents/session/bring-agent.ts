@@ -70,7 +70,8 @@ async function openCard(
   const project = await requireProject(ctx, slug);
   const sessions = await ctx.getSessionManager(slug);
   const folder = (await sessions.get(cardId))?.workspacePath;
-  // The user has moved the folder away. The agent would keep working there, and its work would never be merged.
+  // If the user has moved the folder away, the agent has to be replaced. It would keep working there, and its work
+  // would never be merged.
   const isFolderGone = Boolean(folder && !(await entryExists(folder)));
   // Start this check before the folder is scanned. It takes a while because it searches all processes, and it runs
   // nothing in the folder.
@@ -84,7 +85,7 @@ async function openCard(
   const place = await getSessionContext(ctx, slug, project, cardId);
   const card = await place.board.getCard(cardId);
   if (!card) throw new RpcError("NOT_FOUND", `Card "${cardId}" not found`);
-  // Some agents run more of a folder's files than others, and only the card says which agent it is.
+  // Check the folder again for the card's agent, because some agents run more of its files than others.
   if (runsThere) await assertFolderTrusted(project.repoPath, getAgentDescriptor(card.agent).trustScope);
   return { session: { ...place, card }, isLiving: await living, isFolderGone };
 }
@@ -131,7 +132,7 @@ async function withRecordedStart(
   start: () => Promise<void>,
 ): Promise<void> {
   const isPlain = (kind === "start" || kind === "afresh") && words === undefined && !revision;
-  // A caller with a text of its own still has that text, and can send it again.
+  // Don't record a start with its own text, because the caller still has that text and can send it again.
   if (!isPlain) return start();
   await noteStarts([{ slug, cardId, columnId: card.columnId, kind }]);
   try {
@@ -219,8 +220,8 @@ async function launch(
         })
       : [];
   await assertIsStillOurs(ctx, session, taking);
-  // The card's old agent ends now. Preparing the start can take minutes, and the user may have given that agent more to
-  // do.
+  // Check again before the card's old agent ends. Preparing the start can take minutes, and the user may have given
+  // that agent more to do.
   if (wish.kind === "afresh") await assertAgentIsFree(ctx, session, "card");
   await launchAgent(ctx, session, {
     workspace,

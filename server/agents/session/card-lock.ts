@@ -38,7 +38,7 @@ export function withCardLock<T>(cardId: string, task: () => Promise<T>): Promise
 }
 
 /**
- * The same for the locks of several cards. If two tasks would wait for each other, one of them continues without the
+ * Like `withCardLock`, for several cards. If two tasks would wait for each other, one of them continues without the
  * other's lock.
  */
 export function withCardLocks<T>(cardIds: readonly string[], task: () => Promise<T>): Promise<T> {
@@ -78,7 +78,7 @@ export function isCardStopped(cardId: string): boolean {
 
 /**
  * Runs a task once the card's lock is free, separately from the caller. A caller that holds the lock must not wait for
- * it.
+ * the task, because it would never start.
  */
 export function whenCardUnlocked<T>(cardId: string, task: () => Promise<T>): Promise<T> {
   return turns.exit(() => withCardLock(cardId, task));

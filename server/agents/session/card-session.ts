@@ -52,8 +52,9 @@ async function linkToHome(folder: string): Promise<string | null> {
 }
 
 /**
- * Why nothing may be written into a project's folder now; null if it may. A project that is only browsed has none, and one on
- * a disk that is not there must not get an empty one in its place. `next` says what to do then, as "start the task".
+ * Returns why nothing can be written into a project's folder now, and what to do about it. Null if it can be used. A
+ * project may have no folder yet, or its disk may not be connected, and then no empty folder may be created in its
+ * place. `next` is what the user wants to do, for example "start the task".
  */
 export async function findFolderTrouble(
   { repoPath }: Pick<ProjectMeta, "repoPath">,

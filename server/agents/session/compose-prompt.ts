@@ -36,7 +36,7 @@ export interface AccessLines {
   testAccounts: string;
 }
 
-/** Returns these texts, and updates the files that they refer to. */
+/** Returns a project's `AccessLines`, and updates the files that they refer to. */
 export async function prepareAccessLines(slug: string): Promise<AccessLines> {
   const lineOf = async (
     file: string,
@@ -142,9 +142,10 @@ async function taskBlocks(
   const finished = hasFeedback ? "commented on" : changesLiveSite(session) ? "published" : null;
   const skills = resolveSkillAliases(card.skills ?? []);
   return [
-    // The boards belong to one repository, and this card has several.
+    // Leave out the Lab's boards if the card has several repositories, because they belong to one repository.
     card.repos?.length ? "" : await ctx.lab.labBlock(workspace, project.repoPath),
-    // Without git, the agent would create a repository there, or commit into one that surrounds the user's home folder.
+    // Don't ask for commits in a folder without git. The agent would create a repository there, or commit into one that
+    // surrounds the user's home folder.
     card.autoCommit && !(await isWithoutGit(workspace).catch(() => false)) ? commitBlock(commits) : "",
     workspace !== project.repoPath && (await hasSubmodules(workspace, card.repos)) ? SUBMODULES_BLOCK : "",
     skillsBlock(skills),

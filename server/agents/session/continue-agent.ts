@@ -31,7 +31,8 @@ export async function continueAgent(
   const record = await sessions.get(cardId);
   const isOwed = record !== null && owedTexts(record).length > 0;
   const folder = record?.workspacePath;
-  // The agent of a card in several repositories lives above them, also while one of its worktrees was moved away.
+  // The agent of a card in several repositories works in the folder above their worktrees. So it keeps running if the
+  // user moves one of these away, and that worktree has to be created again.
   const areThere = await Promise.all((card.repos ?? []).map((repo) => entryExists(join(folder ?? "", repo))));
   const workspace = folder && !areThere.includes(false) ? folder : await prepareWorkspace(ctx, session);
   if (!record) await sessions.create(cardId, workspace, card.totalTimeMs ?? 0);

@@ -31,8 +31,8 @@ export interface EarlierWork {
 }
 
 /**
- * Finds what a card's earlier agent has left. Call this before creating any folder, because another folder may have
- * another newest conversation.
+ * Finds what a card's earlier agent has left. Call this before preparing the card's folder, because that may be a new
+ * one without the earlier conversation.
  */
 export async function findEarlierWork(
   { card, cardId, sessions }: CardSession,
@@ -55,7 +55,7 @@ export async function findEarlierWork(
       conversation: conversation ? "here" : isUnspoken ? "unspoken" : "gone",
       hasMoved: isCardsOwn(folder, cardId) !== (card.isolation === "worktree"),
       isCompleted: record?.state === "completed",
-      // If the prompt wasn't recorded, sending it twice does no harm.
+      // If we don't know which prompt the agent got, send it again on a start. Sending it twice does no harm.
       isPromptChanged: givenPrompt === undefined ? isStart : givenPrompt !== promptChecksum(card.prompt),
       isPromptOwed: givenPrompt !== undefined && owed.some((text) => endsWithPrompt(text, givenPrompt)),
       isOwed: owed.length > 0,
@@ -99,11 +99,12 @@ export function owedTexts({
   awaitingFirstTurn,
   pendingPrompt = [],
 }: Pick<SessionRecord, "isMarked" | "awaitingFirstTurn" | "pendingPrompt">): readonly string[] {
-  // Earlier versions, which don't set `isMarked`, kept a text for a moment after the agent had received it.
+  // Ignore texts that earlier versions recorded, which didn't set `isMarked`. They kept a text for a moment after the
+  // agent had received it.
   return isMarked || awaitingFirstTurn ? pendingPrompt : [];
 }
 
-/** Returns the remaining texts for an agent that gets the card's prompt again. */
+/** Returns what an agent that gets the card's prompt again hasn't received besides that prompt. */
 export function besidePrompt({ owed, record }: EarlierWork): readonly string[] {
   const { givenPrompt } = record ?? {};
   const at = givenPrompt === undefined ? -1 : owed.findLastIndex((text) => endsWithPrompt(text, givenPrompt));

@@ -42,8 +42,8 @@ interface PreparedEmulator {
 }
 
 /**
- * Prepares the AWS emulator for a card's session. Never throws: if there is no emulator, the agent is told so, and its
- * AWS commands are kept from reaching a real account.
+ * Prepares the AWS emulator for a card's session. Never throws: if the emulator can't start, the agent is told so, and
+ * its AWS commands can't reach a real account. Only an agent that itself works through AWS keeps its access.
  */
 export async function prepareAwsEmulator(request: EmulatorRequest): Promise<PreparedEmulator> {
   const { enabled, cardId, workspacePath, spawnEnv, host = dockerHost() } = request;

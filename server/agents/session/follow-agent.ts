@@ -51,7 +51,8 @@ async function noteEnd(
   exitCode: number,
   origin: AgentOrigin,
 ): Promise<void> {
-  // When the whole computer shuts down, the agents end with the server. The next server continues them.
+  // Don't record this while the server is closing. If the whole computer shuts down, the agents end, too, and the next
+  // server continues them.
   if (ctx.isClosing) return;
   // If somebody ended the agent on purpose, that is already recorded, and a new agent may be running.
   const isOver = !ctx.terminalManager.isAlive(cardId);

@@ -71,7 +71,7 @@ export async function launchAgent(
   // Do this before typing anything, otherwise it could overwrite what a fast agent reports about its turn.
   await sessions.setState(cardId, state, { pid: ctx.terminalManager.getPid(cardId) ?? null });
   await endIfStopped(ctx, session);
-  // The ticket may have moved back while nobody was working on the card.
+  // Update the ticket, because it may have moved back while nobody was working on the card.
   if (isInProgress(card.columnId)) ctx.ticketSync.cardMoved(slug, board, cardId, card.columnId);
   void deliverPrompts(ctx, session);
 }

@@ -19,7 +19,7 @@ export async function missingUploads(prompt: string, projectFolder: string): Pro
     const file = path.slice(path.lastIndexOf(FOLDER) + FOLDER.length + 1);
     const name = NAME.exec(file)?.[1];
     if (!name || (await entryExists(path))) continue;
-    // If the path contains spaces, this is only the last part of it.
+    // If the path contains spaces, `path` is only the last part of it, so also search the project's folder.
     if (!(await entryExists(join(projectFolder, FOLDER, file)))) missing.add(name);
   }
   return [...missing];

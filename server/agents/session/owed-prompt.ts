@@ -18,8 +18,8 @@ export async function deliverPrompts(ctx: AgentsContext, place: Place): Promise<
 }
 
 /**
- * Sends a text to a running agent without waiting for its delivery. Records the text first, because it's only delivered
- * once a person has sent their own text in the agent's input. False if no agent is running.
+ * Sends a text to a running agent without waiting for its delivery. Records the text first, because it may have to wait
+ * until the user has sent their own text in the agent's input. False if no agent is running.
  */
 export async function messageAgent(
   { terminalManager }: Pick<AgentsContext, "terminalManager">,
@@ -61,7 +61,7 @@ export async function deliverOwedPrompt(ctx: AgentsContext, place: Place): Promi
 async function deliver(ctx: AgentsContext, { cardId, board, sessions }: Place): Promise<boolean> {
   if (!(await deliverPendingPrompt(ctx.terminalManager, sessions, cardId))) return false;
   try {
-    // Claude's hooks report when its turn starts. Without hooks nothing does, and the card would wait forever.
+    // Record the start of the turn if the agent has no hooks that report it. Otherwise the card would wait forever.
     const [card, session] = await Promise.all([board.getCard(cardId), sessions.get(cardId)]);
     if (!card || !session) return true;
     const reports =

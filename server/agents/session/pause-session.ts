@@ -11,15 +11,15 @@ import { endAgent } from "./end-agent.js";
 export async function stopSession(ctx: AgentsContext, { slug, taskId }: { slug: string; taskId: string }) {
   const isAtWork = stopCardStarts(taskId);
   const isPaused = await pauseAgent(ctx, slug, taskId);
-  // A card has no session yet while its worktree is being created.
+  // A card has no session yet while its worktree is being created. Then it's enough that its start was stopped.
   if (!isPaused && !isAtWork) throw new Error(`Session not found: ${taskId}`);
   void followPause(ctx, slug, taskId);
   return { ok: true } as const;
 }
 
 /**
- * Ends a card's agent and keeps its session, so that the card can be continued. `move` moves the card to where it has
- * no agent. If that fails, the agent keeps working. False if the card has no session.
+ * Ends a card's agent and keeps its session, so that the card can be continued. `move` moves the card to the backlog or
+ * the trash. If that fails, the agent keeps working. False if the card has no session.
  */
 export function pauseAgent(
   ctx: AgentsContext,

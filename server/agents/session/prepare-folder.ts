@@ -25,7 +25,8 @@ export async function prepareFolder(session: CardSession, folder: string, tag: s
   } catch (error) {
     logWarning(tag, `could not install hooks in ${folder}: ${errorMessage(error)}`);
   }
-  // The project's own folder has just been checked. This scan also covers the git commands and the start that follow.
+  // Only scan worktrees, because the project's own folder has just been checked. This scan also covers the git commands
+  // and the start that follow.
   if (folder !== project.repoPath) await assertFolderTrusted(folder, trustScope, { fresh: true });
   await Promise.all([hideSessionFiles(folder), ensureClaudeFolderTrusted(folder)]);
 }

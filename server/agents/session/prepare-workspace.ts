@@ -65,8 +65,8 @@ export async function prepareWorkspace(
 }
 
 /**
- * Remembers where the project's repository is. Records of finished sessions are deleted after a week, but a disk can be
- * disconnected for longer.
+ * Remembers that the project's folder had a repository. If the folder is empty later, we know that its disk isn't
+ * connected. Sessions show that, too, but their records are deleted after a week.
  */
 async function noteRepository({ slug, project }: CardSession, workspace: string): Promise<void> {
   const { repoPath, repositoryAt } = project;
@@ -79,7 +79,7 @@ async function noteRepository({ slug, project }: CardSession, workspace: string)
 async function tellMissingUploads(session: CardSession): Promise<void> {
   const { card, project } = session;
   const files = await missingUploads(card.prompt, project.repoPath);
-  // Colleagues read this on their computers, which may have the files.
+  // Colleagues read this on their own computers, which may have the files. So it can't say "this computer".
   const sentence = `This card's agent works without ${files.join(", ")}: not on its computer.`;
   if (files.length > 0 && !card.notes?.includes(sentence)) noteOnCard(session, sentence);
 }
@@ -213,7 +213,7 @@ async function prepareWorktree(
   const wasThere = await worktreeExists(worktreeFolder(session));
 
   await fetchBase(repoPath, card.baseRef);
-  // Do this even if the fetch failed, because another attempt would only keep the user waiting.
+  // Pass `fetched` even if the fetch failed, because another attempt would only keep the user waiting.
   await syncLocalBase(repoPath, card.baseRef, { fetched: true });
   const worktree = await createWorktree(repoPath, card.id, card.baseRef, {
     linkedTask: card.linkedTask,

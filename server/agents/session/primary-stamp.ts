@@ -35,20 +35,20 @@ export async function stampPrimary(ctx: Context, session: CardSession): Promise<
   else await writeOwner(ctx, session, { replaces: false });
 }
 
-/** A card whose responsible person is known in Teamwork. */
+/** How to assign a card to the user of this machine. */
 export interface Assignment {
   /** The user of this machine, if nobody was responsible before. */
   userId?: number;
   /**
-   * Assigns the card to the user of this machine, unless it already is. `subject` shows colleagues whose agents work on
-   * the card, too, that this user's agent is coming.
+   * Assigns the card to the user of this machine, unless it already is. `subject` is the user's id at sign-in. It shows
+   * colleagues whose agents work on the card, too, that this user's agent is coming.
    */
   write(subject?: string): Promise<void>;
 }
 
 /**
- * Throws if the card is assigned to somebody else in Teamwork. Null if it's assigned to nobody, for example because
- * Teamwork isn't connected.
+ * Returns how to assign the card to the user of this machine. Throws if it's assigned to somebody else in Teamwork.
+ * Null if it's assigned to nobody and Teamwork can't assign it, for example because it isn't connected.
  */
 export async function findAssignment(
   ctx: Context,

@@ -56,8 +56,8 @@ export function deliverPendingPrompt(
       const owed = (await sessions.get(taskId))?.pendingPrompt ?? [];
       // Texts that are recorded from now on have their own delivery, so this call doesn't include them.
       for (const [at, text] of owed.entries()) {
-        // If a text is typed while the agent works, only the agent's memory has it, and it's lost when the agent is
-        // ended.
+        // Wait until the agent has finished its turn. A text that is typed while it works is only in its memory, and
+        // would be lost if the agent is ended.
         if (at > 0 && !(await untilFree(terminals, sessions, terminal))) return false;
         const record = await sessions.get(taskId);
         // Another start has recorded its own list meanwhile.
@@ -80,7 +80,10 @@ export function deliverPendingPrompt(
 type Sessions = Pick<SessionManager, "get" | "settlePendingPrompt" | "markPromptEntered">;
 
 const LOOK_AGAIN_MS = 250;
-/** Some of the agent's own commands don't report when they are finished. */
+/**
+ * After this long without output, an agent counts as free, because some of its own commands don't report when they are
+ * finished.
+ */
 const QUIET_MS = 3_000;
 
 /** Waits until the agent has finished its turn. False if the agent is gone. */
@@ -129,7 +132,10 @@ function typing(
   return withTerminal(terminals, terminalId, (terminal) => queue.run(terminalId, () => task(terminal)));
 }
 
-/** Opens the terminal before any waiting, because a text for this agent must not reach the next one. */
+/**
+ * Creates the `TypingTerminal` before anything is awaited, because it notices if another agent takes over the terminal.
+ * That agent must not get this text.
+ */
 async function withTerminal(
   terminals: PromptTerminals,
   terminalId: string,

@@ -11,9 +11,9 @@ interface Details {
 }
 
 /**
- * Why an agent can't come to a card. Each check throws this, and whoever requested the agent gets it: a user reads the
- * sentence, or the question in `cause`; "Start all" lists the reason; an agent gets the sentence as its answer; after a
- * restart the session is paused and shows it.
+ * Why an agent can't come to a card. Each check throws this. A user reads the sentence, or the question in `cause`;
+ * "Start all" lists the reason; an agent gets the sentence as its answer; after a restart the session is paused and
+ * shows it.
  */
 export class Refusal extends RpcError {
   readonly reason: string;

@@ -2,7 +2,6 @@ import type { Card } from "../../../common/records/board.js";
 import type { AgentsContext } from "../context.js";
 import { listAllCards } from "./list-all-cards.js";
 
-/** Removes the files of a card's chip run. */
 export async function removeChipFiles(
   ctx: Pick<AgentsContext, "registry" | "getBoardManager" | "chips">,
   card: Readonly<Card>,

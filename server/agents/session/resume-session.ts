@@ -8,7 +8,7 @@ export interface ResumeInput {
   slug: ProjectSlug;
   taskId: string;
   feedback?: string | undefined;
-  /** The feedback contains text from clients. */
+  /** Set if the agent revises a design after a client's review. The feedback then contains the client's text. */
   revision?: Revision | undefined;
 }
 

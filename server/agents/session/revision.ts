@@ -20,8 +20,8 @@ const LOOK_AGAIN_MS = 250;
 const LOOKS = 12;
 
 /**
- * Throws if a card's agent has anything to do. Text from clients goes to an agent that asks before it acts. A running
- * agent keeps the permissions that it was started with, so it must be replaced, but not while it's busy.
+ * Throws if a card's agent has anything to do, because it's about to be replaced. Text from clients needs an agent that
+ * asks before it acts, and a running agent keeps the permissions that it was started with.
  */
 export async function assertAgentIsFree(
   ctx: AgentsContext,

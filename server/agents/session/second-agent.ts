@@ -7,15 +7,15 @@ import { decidePrimaryStamp, isResponsible } from "./primary-stamp.js";
 import { Refusal } from "./refusal.js";
 import type { StartAttempt } from "./start-checks.js";
 
-/** Long enough to send the same request again, and to answer its other questions. */
+/** How long the user's answer counts: long enough to send the same request again, and to answer its other questions. */
 const ANSWER_MS = 60_000;
 
 /** Cards where the user wants a second agent here, with the colleague whose agent they know of. */
 const answers = new Map<string, { owner: string; at: number }>();
 
 /**
- * Records that the user has answered the question below with yes. The answer only counts for this colleague. Once the
- * agent is here, the card names the user instead.
+ * Records that the user wants an agent here although this colleague's agent works on the card. Once the agent is here,
+ * the card names the user instead.
  */
 export function allowSecondAgent({ taskId, owner }: { taskId: string; owner: string }) {
   answers.set(taskId, { owner, at: Date.now() });
@@ -36,9 +36,10 @@ export async function assertNobodyElseWorks(
   const { owner, isThisPerson } = whose;
   const answer = answers.get(session.cardId);
   const isAllowed = answer?.owner === owner && isFresh(answer.at, ANSWER_MS);
-  // The user of this machine may have another agent elsewhere.
+  // Users may have agents for the same card on several of their computers, but no restart may start a second one by
+  // itself.
   if (isAllowed || (isThisPerson && wish?.kind !== "restart")) return;
-  // Whoever has taken over the card in Teamwork also wants its agent.
+  // A user who has taken over the card in Teamwork also wants its agent.
   if (whose.kind === "elsewhere" && (await isResponsible(ctx, session.card))) return;
   if (wish && (await isAskedNext(ctx, session))) return;
   const sentence = `${owner} has begun this card on another machine.`;
@@ -48,8 +49,8 @@ export async function assertNobodyElseWorks(
 }
 
 /**
- * Checks whether somebody else is responsible for the card in Teamwork. The user is then asked to take it over, and
- * whoever does that also wants the agent.
+ * Checks whether somebody else is responsible for the card in Teamwork. The user is then asked to take it over, which
+ * also answers whether they want an agent here.
  */
 async function isAskedNext(ctx: AgentsContext, { card, project }: CardSession): Promise<boolean> {
   if (!teamworkFlags(project).assignees) return false;

@@ -71,7 +71,7 @@ describe("list", () => {
   );
 });
 
-it("compacts only a running session, and otherwise doesn't postpone a warning", async () => {
+it("refuses to compact a session that isn't running, and keeps its warning", async () => {
   const taskId = await addCard();
   const sessions = await ctx.getSessionManager("site");
   await sessions.create(taskId, place.home);

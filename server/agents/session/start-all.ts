@@ -106,7 +106,9 @@ async function openBatch(
   return { person, freeSlots, knowledge, access, fetchBase: fetchEachBaseOnce() };
 }
 
-/** Null if the card was started. */
+/**
+ * Starts a card. Returns null if it was started, "gone" if it has left the backlog, and otherwise why it was skipped.
+ */
 async function startOne(
   ctx: AgentsContext,
   { slug, project, cardId, board, sessions }: SessionContext,

@@ -16,7 +16,10 @@ export interface StartAttempt {
   isLiving: boolean;
 }
 
-/** Throws a `Refusal`. Must not change anything, because the next check may still refuse. */
+/**
+ * Throws a `Refusal` if no agent may come to the card. Must not change anything, because the next check may still
+ * refuse.
+ */
 type StartCheck = (ctx: AgentsContext, visit: StartAttempt) => Promise<void>;
 
 /** All checks before an agent comes to a card, no matter who requested it. Add a new check here. */
@@ -42,7 +45,10 @@ function assertIsNotInFocus(ctx: AgentsContext, { session }: StartAttempt): Prom
   return assertNoFocusSession(ctx, session.cardId);
 }
 
-/** Only applies to new work. Work that has started continues, even if the card has got dependencies since. */
+/**
+ * Throws if the card depends on cards that aren't done. Only applies to new work: work that has started continues, even
+ * if the card has got dependencies since.
+ */
 async function assertNothingIsMissing(_: AgentsContext, { session, wish }: StartAttempt): Promise<void> {
   if (wish.kind === "resume" || wish.kind === "restart") return;
   const { cardId, board } = session;
@@ -50,7 +56,10 @@ async function assertNothingIsMissing(_: AgentsContext, { session, wish }: Start
   throw new Refusal(`Card "${cardId}" has unmet dependencies`, { reason: "unmet dependencies" });
 }
 
-/** Without its disk, the card's worktree would be created again without its content. */
+/**
+ * Throws if the disk with the worktrees isn't connected. Otherwise the card's worktree would be created again without
+ * its content.
+ */
 async function assertDiskIsThere(_: AgentsContext, { session, isLiving }: StartAttempt): Promise<void> {
   if (!isLiving && session.card.isolation === "worktree") await assertWorktreesThere();
 }
@@ -63,7 +72,8 @@ async function assertIsStillWanted(_: AgentsContext, { session, wish }: StartAtt
   const { card, cardId, sessions } = session;
   if (wish.kind !== "restart") return;
   const record = await sessions.get(cardId);
-  // An agent that has finished only comes back for questions, or so that its card can be completed.
+  // A finished agent may come back to a card in Review, because it only answers questions there, or is needed to
+  // complete the card.
   const isThrough = card.columnId === REVIEW_COLUMN && record?.turn === "over";
   const place = isThrough ? undefined : ASIDE.get(card.columnId);
   if (place) throw new Refusal(`Its card was put ${place} while this computer was off.`);

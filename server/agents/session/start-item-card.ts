@@ -51,7 +51,8 @@ export async function createItemCard(ctx: Context, request: ItemCardRequest): Pr
 }
 
 /**
- * Does the same and starts the card's agent. If the agent can't start, the card and the item stay for another attempt.
+ * Creates a card like `createItemCard`, and starts its agent. If the agent can't start, the card and the item stay for
+ * another attempt.
  */
 export async function startItemCard(ctx: Context, request: ItemCardRequest): Promise<ItemCard> {
   const made = await createItemCard(ctx, request);

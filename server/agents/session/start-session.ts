@@ -12,9 +12,9 @@ export interface StartInput {
   cardId: string;
   /** Replaces the card's prompt, in a new conversation. */
   promptOverride?: string | undefined;
-  /** The agent shouldn't know what it did on the card before. */
+  /** Starts a new conversation, so that the agent doesn't know what it did on the card before. */
   afresh?: boolean | undefined;
-  /** The prompt contains text from clients. */
+  /** Set if the agent revises a design after a client's review. The prompt then contains the client's text. */
   revision?: Revision | undefined;
   /** Nobody is there to answer questions. */
   isUnattended?: boolean | undefined;

@@ -87,7 +87,8 @@ async function store(folder: string, name: string, bytes: Uint8Array): Promise<S
     const file = `${time}-${name}`;
     const absolutePath = join(folder, file);
     try {
-      // Images that are pasted together often have the same name and the same millisecond.
+      // Never overwrite a file, because images that are pasted together often have the same name and the same
+      // millisecond.
       await writeFile(absolutePath, bytes, { flag: "wx" });
       return { absolutePath, relativePath: file };
     } catch (error) {

@@ -36,8 +36,8 @@ export async function placeFiles<T>(
 }
 
 /**
- * The same for a folder that somebody may have worked in. Keeps files that the card has changed, and only replaces
- * those that are still as Plenara wrote them.
+ * Like `placeFiles`, for a folder that somebody may have worked in. Keeps files that the card has changed, and only
+ * replaces those that are still as Plenara wrote them.
  */
 export function placeNewFiles<T>(
   workspace: string,
@@ -48,8 +48,8 @@ export function placeNewFiles<T>(
 }
 
 /**
- * The same for long downloads. Also replaces files that have no record, because they are left from an interrupted
- * download.
+ * Like `placeNewFiles`, for long downloads. Also replaces files that have no record, because they are left from an
+ * interrupted download.
  */
 export function placeDownloads<T>(
   workspace: string,
@@ -77,7 +77,9 @@ async function placeBeside<T>(
   );
 }
 
-/** False for a link, so that writing to it fails. */
+/**
+ * Checks whether a file exists and isn't a link. A link doesn't count as the card's file, so that writing to it fails.
+ */
 function isPlainFile(path: string): Promise<boolean> {
   return lstat(path).then(
     (found) => found.isFile(),
@@ -135,7 +137,7 @@ export async function workspaceFolder(workspace: string, name: string): Promise<
   });
   const top = await realpath(workspace);
   const target = await realpath(folder).catch(() => null);
-  // Git's own files are also inside, but they determine what git runs.
+  // Refuse git's own folder, too. It's inside of the workspace, but its files determine what git runs.
   const isOwn = target && isInside(target, top) && !relative(top, target).split(sep).includes(".git");
   if (!isOwn) throw new LeadsOutsideError(workspace, name);
   return folder;

@@ -9,7 +9,7 @@ export function isWrittenByTeam({
   notes,
   prompt,
 }: Pick<Card, "sourceEmail" | "linkedTask" | "notes" | "prompt">): boolean {
-  // A copy of such a card has its text, but no longer the link to the task.
+  // If a card was made from a task, a copy of it has the same text, but no longer the link to the task.
   const isMadeOfTask = prompt.trimStart().startsWith(MADE_OF_TASK);
   return !sourceEmail && !linkedTask && !isMadeOfTask && cardRequest({ notes }) === null;
 }

@@ -7,7 +7,7 @@ const CHECK_AFTER_OUTPUT_MS = 100;
 /** An agent may look idle for a moment between two steps. */
 const SETTLE_MS = 1_000;
 
-/** Each function starts a timer and returns a function that stops it. */
+/** `interval` and `timeout` start a timer, and return a function that stops it. */
 export interface WatcherClock {
   now(): number;
   interval(task: () => void, ms: number): () => void;

@@ -17,8 +17,8 @@ const LIST_FOLDERS =
   'tmux -L "$socket" list-panes -a -F "#{pane_current_path}" 2>/dev/null; done; :';
 
 /**
- * Checks whether an agent, or a shell next to one, works in a folder. Includes cards and Focus, and what other
- * processes started. We can't go by the names of sessions, because they don't say where an agent works.
+ * Checks whether an agent, or a shell next to one, works in a folder. Includes agents of cards and of Focus, also those
+ * that other processes started. We can't go by the names of sessions, because they don't say where an agent works.
  */
 export async function isAgentIn(folder: string): Promise<boolean> {
   const [wanted, ...folders] = await Promise.all([folder, ...(await foldersInUse())].map(realPathOrItself));

@@ -9,7 +9,7 @@ export {
 
 export type ScreenActivity = "working" | "waiting" | "idle";
 
-/** A working agent constantly redraws its line. An older line was left behind. */
+/** How old a sign of work may be. A working agent constantly redraws its line, so an older line was left behind. */
 const WORKING_RECENCY_MS = 60_000;
 
 const INTERRUPT_HINT = /esc to interrupt/i;
@@ -64,7 +64,7 @@ export class ScreenReader {
   }
 }
 
-/** `quietMs` is the time since the terminal's last output. */
+/** Returns what an agent is doing, judging by its screen. `quietMs` is the time since the terminal's last output. */
 export function screenActivityState(screen: string, quietMs: number): ScreenActivity {
   return new ScreenReader().activity(screen, quietMs);
 }

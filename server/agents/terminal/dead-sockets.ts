@@ -6,7 +6,7 @@ import { isFresh } from "../../lib/fresh.js";
 import { FILES_AT_ONCE, mapInParallel } from "../../store/trust/map-in-parallel.js";
 
 const OWN_SOCKETS = "voxbury-";
-/** A tmux server that is just starting doesn't answer yet. */
+/** Keep sockets that are newer than this, because a tmux server that is just starting doesn't answer yet. */
 const STARTING_MS = 60_000;
 
 const socketsDir = () => join(process.env.TMUX_TMPDIR || "/tmp", `tmux-${process.getuid?.()}`);

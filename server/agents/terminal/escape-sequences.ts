@@ -60,8 +60,11 @@ export function plainText(output: string): string {
   return withoutSequences(output).replace(/[\x00-\x08\x0b-\x1f\x7f-\x9f]/g, "");
 }
 
-/** Removes commands that write to the clipboard, because whoever views saved output later must keep their own. */
+/**
+ * Removes commands that write to the clipboard, because they would replace what a user who views saved output has
+ * copied.
+ */
 export function withoutClipboardWrites(output: string): string {
-  // The page's terminal ends such a command at any escape character.
+  // Stop at any escape character, because the page's terminal also ends such a command there.
   return output.replace(/\x1b\]52;[^\x07\x1b]*(?:\x07|\x1b\\)?/g, "");
 }

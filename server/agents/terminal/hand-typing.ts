@@ -27,7 +27,10 @@ export class HandTyping {
     return this.count > this.countAtEnter;
   }
 
-  /** `answers` means that the program is asking something. Enter then doesn't send what was typed before. */
+  /**
+   * Takes in what a person types. `answers`: the program is asking something, so Enter doesn't send what was typed
+   * before.
+   */
   take(typed: string, answers: boolean): void {
     const text = `${this.isPasting ? PASTE_BEGINS : ""}${this.endsInBackslash ? "\\" : ""}${typed}`;
     this.isPasting = text.lastIndexOf(PASTE_BEGINS) > text.lastIndexOf(PASTE_ENDS);

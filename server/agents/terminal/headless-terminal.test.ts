@@ -113,7 +113,7 @@ describe("a snapshot", () => {
     expect(rows.join("")).toBe([...lines, "more", "and more"].join(""));
   });
 
-  it("leaves out an unfinished sequence, and says so", async () => {
+  it("leaves out an unfinished sequence, and doesn't count it as parsed", async () => {
     const terminal = createHeadlessTerminal(() => undefined, COLS, ROWS);
     terminal.feed("text\x1b[38;5");
     const { text, parsed } = await terminal.snapshot();

@@ -21,7 +21,7 @@ const QUIET_MS = 100;
 const MAX_HOLD_MS = 1_000;
 const MAX_HELD_CHARS = 16_000_000;
 
-/** A program may stop in the middle of a sequence and never finish it. */
+/** How long a snapshot waits for the end of a sequence, because a program may never finish it. */
 const UNFINISHED_WAIT_MS = 250;
 
 /** A screen, and how many characters of the output it includes. */
@@ -47,7 +47,7 @@ export class HeadlessTerminal {
   private holdTimer: NodeJS.Timeout | undefined;
   private isReleasing = false;
   private waiting: { promise: Promise<Snapshot>; settle: () => void } | null = null;
-  /** A snapshot must include the output up to here, because whoever asked for it won't get that part again. */
+  /** A snapshot must include the output up to here, because the caller won't get that part again. */
   private snapshotFrom = 0;
   private knownScreen: string | null = null;
   private isDisposed = false;
@@ -140,8 +140,8 @@ export class HeadlessTerminal {
   }
 
   /**
-   * Returns the same without faint text and without the character under the cursor, because programs draw their cursor
-   * into their faint suggestions.
+   * Returns the visible rows like `screenText`, but without faint text and without the character under the cursor,
+   * because programs draw their cursor into their faint suggestions.
    */
   brightText(): string {
     if (this.isDisposed) return "";
@@ -210,7 +210,7 @@ export class HeadlessTerminal {
    * read, because only then is it known how the screen scrolls.
    */
   private forgetLostLines(held: HeldOutput): void {
-    // Rows below a scroll region don't move.
+    // Drop nothing if there is a scroll region, because the rows below it don't move.
     if (this.serializer.hasScrollRegion()) return;
     // The first lines fill the screen, and the next ones push out what was there before.
     this.parsed += held.forgetAbove(SCROLLBACK_LINES + 2 * this.terminal.rows);

@@ -90,7 +90,8 @@ export async function openTerminal(
     follow(next);
   }
 
-  // With fewer columns, tmux would wrap the agent's lines and push those above them out of its screen for good.
+  // Use the current size of the agent's window. With fewer columns, tmux would wrap the agent's lines and push those
+  // above them out of its screen for good.
   const living = tmux && (await tmuxWindowSize(tmux.socket));
   const size = living ?? { cols: TERMINAL_COLS, rows: TERMINAL_ROWS };
   const pty = open(size);

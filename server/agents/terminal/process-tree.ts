@@ -78,7 +78,7 @@ function signalAll(processes: readonly TreeProcess[], name: NodeJS.Signals): voi
   for (const { pid, group } of processes) if (!groups.has(group)) signal(pid, name);
 }
 
-/** Returns false if the process has already ended. */
+/** Sends a signal to a process, or to its group if `target` is negative. Returns false if it has already ended. */
 export function signal(target: number, name: NodeJS.Signals | 0): boolean {
   try {
     return process.kill(target, name);

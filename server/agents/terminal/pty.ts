@@ -25,7 +25,10 @@ export interface PtyOptions {
   rows: number;
 }
 
-/** These variables describe the terminal in which the server itself was started, perhaps the user's own tmux. */
+/**
+ * Variables that the program doesn't get. They describe the terminal in which the server itself was started, perhaps
+ * the user's own tmux.
+ */
 const OUTER_TERMINAL = [
   "TMUX",
   "TMUX_PANE",

@@ -94,7 +94,7 @@ export class TerminalEntry {
     this.expectRedraw();
   }
 
-  /** Returns false if the output no longer counts. */
+  /** Stores new output and updates the screen. Returns false if the output no longer counts. */
   receive(chunk: string): boolean {
     if (this.closing) return false;
     const now = Date.now();
@@ -179,7 +179,7 @@ export class TerminalEntry {
     return this.screen.serialize();
   }
 
-  /** Call this when the program is gone, or no longer matters. */
+  /** Releases the terminal's screen. Call this when the program is gone, or no longer matters. */
   retire(): void {
     this.alive = false;
     this.screen.dispose();

@@ -34,7 +34,7 @@ export function filterTerminalEnv(env: NodeJS.ProcessEnv): Record<string, string
   return kept;
 }
 
-/** The same for an agent that works for no card. */
+/** Like `filterTerminalEnv`, for an agent that works for no card. */
 export function envWithoutCard(env: NodeJS.ProcessEnv): Record<string, string> {
   return { ...filterTerminalEnv(env), [WITHOUT_CARD]: "1" };
 }

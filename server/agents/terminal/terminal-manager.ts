@@ -129,7 +129,7 @@ export class TerminalManager {
     return this.change(id, () => this.end(id, { keepScreen: true }));
   }
 
-  /** Call this before the server stops. */
+  /** Disconnects from all programs before the server stops. Those in tmux keep running, all others end. */
   async detachAll(): Promise<void> {
     await Promise.all(this.list().map((id) => this.detach(id)));
     this.terminals.clear();
@@ -160,7 +160,7 @@ export class TerminalManager {
     entry?.write(text);
   }
 
-  /** Writes a whole text of any length. */
+  /** Writes a text of any length, so that the program gets it in one piece. */
   async paste(id: string, text: string): Promise<void> {
     const entry = this.living(id);
     const isLong = Buffer.byteLength(text) > READ_AT_ONCE_BYTES;

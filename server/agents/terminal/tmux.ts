@@ -32,12 +32,12 @@ const tmuxWord = (word: string) => word.replace(/;$/, "\\;");
 const tmuxFolder = (folder: string) => tmuxWord(folder.replace(/#+(?![#[])/g, "$&$&"));
 
 /**
- * For every call that may start a tmux server, also by asking for an agent that has just ended. The user's settings are made
- * for terminals of their own, and what they open, restore or lock there would come between the page and the agent.
+ * Pass these to every tmux command that may start a server. Even a query starts one if the agent has just ended. The
+ * user's settings could open windows, restore sessions or lock the screen in the agent's terminal.
  */
 export const WITHOUT_SETTINGS = ["-f", "/dev/null"];
 
-/** One call that starts the session. */
+/** Returns the arguments of the one tmux call that starts the session. */
 export function newSessionArgs(
   socket: string,
   cwd: string,
@@ -67,9 +67,9 @@ const PAGE_COMMANDS: readonly string[][] = [
 ];
 
 /**
- * Gives people who look at an agent the keys, the mouse mode and the lock of their own tmux, and returns their prefix. Their
- * settings are read by a tmux that ends at once. Its folder goes as well, otherwise a plugin that restores sessions a
- * moment later would start it again.
+ * Gives users who view an agent in their own terminal the keys, the mouse mode and the lock of their own tmux, and
+ * returns their prefix key. A separate tmux reads their settings and ends at once. Its folder is removed, otherwise a
+ * plugin that restores sessions a moment later would start it again.
  */
 export async function applyUserKeys(socket: string): Promise<string> {
   const folder = await mkdtemp(join(tmpdir(), "plenara-"));
@@ -99,9 +99,12 @@ function sequence(...commands: string[][]): string[] {
   return commands.flatMap((command, at) => (at === 0 ? command : [";", ...command]));
 }
 
-/** For people, who keep their own keys. */
+/** Returns the arguments that show the agent in a user's own terminal, where their own keys work. */
 export const attachArgs = (socket: string) => ["-L", socket, "attach-session", "-t", SESSION];
-/** For the server. Without `-u`, tmux would draw "_" for many characters if the locale isn't UTF-8. */
+/**
+ * Returns the arguments that connect the server to the agent. Without `-u`, tmux would draw "_" for many characters if
+ * the locale isn't UTF-8.
+ */
 export const attachPageArgs = (socket: string) => [
   ...["-u", "-L", socket, ...WITHOUT_SETTINGS, "attach-session", "-t", PAGE],
 ];

@@ -1,7 +1,7 @@
 import { runClaudePrint } from "../agent/claude-print.js";
 import { readPrintAnswer, withoutFence } from "./answer.js";
 
-/** The model for all texts that people read. */
+/** The model that writes texts for users and their clients. */
 export const WRITING_MODEL = "claude-opus-4-8";
 
 /** What a good prompt of each kind contains. */

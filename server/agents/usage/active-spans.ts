@@ -44,8 +44,8 @@ export class TranscriptActivity {
 }
 
 /**
- * Returns a span for each turn, with up to `MAX_WAIT_MS` of the wait before it. The windows start at the turns'
- * prompts, and show which prompts have a turn.
+ * Returns a span for each finished turn. It starts with the turn's prompt, but at most `MAX_WAIT_MS` before the turn.
+ * The windows always start with the prompts, and show which prompts have a finished turn.
  */
 function turnSpans(turns: readonly Span[], prompts: readonly number[]): { spans: Span[]; windows: Span[] } {
   const spans: Span[] = [];
@@ -83,7 +83,7 @@ function promptSpans(
   return spans;
 }
 
-/** Returns the time after each span, because users read what the agent wrote before they continue. */
+/** Returns up to `MAX_WAIT_MS` after each span, because users read what the agent wrote before they continue. */
 function idlePadding(spans: readonly Span[]): Span[] {
   return spans.flatMap(([, end], index): Span[] => {
     const next = spans[index + 1]?.[0] ?? end;

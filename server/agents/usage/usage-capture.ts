@@ -46,7 +46,10 @@ export async function postUsageEvent({
   }
 }
 
-/** The same for an agent that stores no conversation. Only reports that there was a session, and how long it took. */
+/**
+ * Reports a session of an agent that stores no conversation: only that there was one, and how long it took. Never
+ * throws.
+ */
 export async function postUnmeasuredUsage({
   agentId,
   ...span
@@ -105,7 +108,7 @@ async function commonFields(cloud: TeamCloud, { taskId, projectSlug, durationMs,
   };
 }
 
-/** Returns false if the cloud refused. */
+/** Sends a report. Returns false if the cloud refused it, and throws if the cloud didn't answer. */
 async function post(cloud: TeamCloud, path: string, json: unknown): Promise<boolean> {
   try {
     await askCloud(cloud, path, NOTHING, { method: "POST", json, silenceMs: POST_LIMIT_MS });

@@ -102,7 +102,7 @@ async function rewrite(
       await replaceForeignFile(file, newText);
       written.push(path);
     } catch {
-      // The file was deleted or can't be read, for example. The capture takes it as it is.
+      // The file was deleted or can't be read, for example. Then it is committed as it is.
     }
   }
   return written;

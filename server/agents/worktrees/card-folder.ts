@@ -7,8 +7,8 @@ import { moveToRemoved, scheduleDeletion } from "./removed-worktrees.js";
 import { contentOf, openFilesOf } from "./worktree-content.js";
 
 /**
- * Removes the folder around a card's worktrees once they are all gone and it holds no user's files. Otherwise returns
- * the files that are left; git tracks none of them.
+ * Removes the folder around a card's worktrees, unless it still contains worktrees or files of the user. Returns their
+ * paths in that case.
  */
 export async function removeEmptyCardFolder(cardFolder: string): Promise<string[]> {
   if (!(await entryExists(cardFolder))) return [];

@@ -24,7 +24,7 @@ export async function findMentionedFiles(worktree: string): Promise<string[]> {
   for (const place of new Set(names.map((name) => resolve(workspace, name)))) {
     const found = isInside(place, worktree) && place !== worktree && (await stat(place).catch(() => null));
     if (!found) continue;
-    // Agents copy settings from the project's folder, and mention them.
+    // Leave out files that are the same in the project's folder. Agents copy settings from there, and mention them.
     const original = await mainCheckoutOf(place);
     if (original !== null && (await isSameFile(place, original))) continue;
     told.push(relative(worktree, place) + (found.isDirectory() ? "/" : ""));

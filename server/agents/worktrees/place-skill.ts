@@ -20,7 +20,8 @@ export async function placeSkill(folder: string, name: string): Promise<boolean>
     const isOurs = [...placed.keys()].some((path) => path.startsWith(`${skill}/`));
     const isUnchanged = isOurs && !(await isAdapted(folder, skill, placed));
     if (await isSameSkill(shipped, copy)) {
-      // The copy is from an earlier version, or from a server that was killed before recording it.
+      // An identical copy without a record is from an earlier version, or from a server that was killed before
+      // recording it.
       if (!isUnchanged) await noteSkill(folder, skill);
       return false;
     }

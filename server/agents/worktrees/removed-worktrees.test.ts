@@ -156,7 +156,7 @@ it("keeps files that were written at the last moment, even in a project with sub
   expect(await findKeptFiles("b8c9d")).toMatchObject([{ files: ["late.txt"] }]);
 });
 
-it("a worktree whose removal was cut off stays for good where something new is in its place", async () => {
+it("keeps a worktree forever if its removal was interrupted and its old path is in use again", async () => {
   const { worktree } = await makeCard();
   const place = await moveToRemoved(worktree, "d0e1f");
   await write(worktree, { "new.txt": "" });
@@ -165,7 +165,7 @@ it("a worktree whose removal was cut off stays for good where something new is i
   expect(await findKeptFiles("d0e1f")).toEqual([{ path: place, files: await readdir(place) }]);
 });
 
-it("a worktree that can't be moved away stays, and its results are named", async () => {
+it("keeps a worktree that can't be moved away, and reports its results", async () => {
   const { repo, worktree } = await makeCard({ files: { ".gitignore": "*.pdf\n" } });
   await write(worktree, { "offer.pdf": "" });
   const move = vi.mocked(rename).getMockImplementation();
@@ -193,11 +193,11 @@ it("keeps a worktree while something else is mounted in it", async () => {
   expect(await isThere(join(mount, "index.html"))).toBe(true);
 });
 
-it("write-protected caches go as well", async () => {
+it("deletes write-protected caches as well", async () => {
   const { repo, worktree } = await makeCard({ files: { ".gitignore": ".cache/\n" } });
   await write(worktree, { ".cache/go/a@v1/a.go": "" });
   await chmod(join(worktree, ".cache/go/a@v1"), 0o555);
-  // Nothing is protected from root.
+  // Run as another account, because root may delete protected files.
   const isRoot = process.geteuid?.() === 0;
   if (isRoot) await runProcess("chown", ["-R", String(NOBODY), filePlace().root]);
   if (isRoot) process.seteuid?.(NOBODY);

@@ -20,18 +20,18 @@ import { areWorktreesDisconnected } from "./worktrees-folder.js";
  */
 const WAIT_MS = 3 * 24 * 60 * 60_000;
 /**
- * How much space all of them may take up until then, if as much is still free. Above that, the oldest are deleted
- * early.
+ * How much space all removed worktrees together may take up until then. They also never take up more than is still
+ * free. Above that, the oldest are deleted early.
  */
 const MAX_WAITING_KB = 5 * 1024 * 1024;
 
 interface RemovedWorktree {
   cardId: string;
-  /** Where the folder was. Absent once `kept` says what stays of it. */
+  /** The folder's original path. Absent once `kept` is set. */
   from?: string;
-  /** What nobody else has, by its paths there. It stays for good. */
+  /** The paths in the folder that exist nowhere else. They are never deleted. */
   kept?: readonly string[];
-  /** When the rest is deleted. Absent once that has happened. */
+  /** When the rest is deleted. Absent before that is scheduled, and once it has happened. */
   goesAt?: number;
 }
 
@@ -53,13 +53,13 @@ export async function moveToRemoved(folder: string, cardId: string, part = ""): 
 }
 
 /**
- * Moves folders back whose removal a kill has cut off before anybody knew what stays of them. There git and the card's agent find
- * them again, and the next removal starts over. Never throws.
+ * Moves folders back whose removal was interrupted before `kept` was set, because the server was killed. Git and the
+ * card's agent then find them again, and the next removal starts over. Never throws.
  */
 export async function undoCutOffRemovals(): Promise<void> {
   for (const [place, { cardId, from }] of Object.entries(await readRemoved())) {
     if (from === undefined) continue;
-    // In the card's turn, since a completion may just be putting the folder away.
+    // Hold the card's lock, because a completion may be removing the worktree right now.
     await withCardLock(cardId, () => moveBack(place)).catch((error: unknown) =>
       logFailure("worktree", `${place} could not be moved back to ${from}`, error),
     );
@@ -70,15 +70,16 @@ async function moveBack(place: string): Promise<void> {
   const { cardId, from } = (await readRemoved())[place] ?? {};
   if (cardId === undefined || from === undefined || (await areWorktreesDisconnected(place))) return;
   const isMoved = await entryExists(place);
-  // Its agent may have gone on there. What was moved then stays for good, and the card's answer names it.
+  // The agent may have continued at the old path. Then keep everything that was moved, and report it when the card is
+  // completed.
   if (isMoved && (await entryExists(from))) return note(place, { cardId, kept: await readdir(place) });
   if (isMoved) await rename(place, from);
   await note(place, undefined);
 }
 
 /**
- * Deletes a folder that was moved here, except for the `kept` paths: its caches at once, and the rest after some days
- * or with `isNow`.
+ * Deletes a folder that was moved here, except for the `kept` paths: its caches at once, and the rest after some days,
+ * or at once as well with `isNow`.
  */
 export async function scheduleDeletion(
   place: string,
@@ -124,7 +125,7 @@ async function clearWaiting(now: number): Promise<void> {
     .sort((one, other) => other.goesAt - one.goesAt);
   let used = 0;
   for (const { place, cardId, kept = [], goesAt } of waiting) {
-    // Its disk isn't connected. The record must stay, otherwise nobody finds the folder again.
+    // The folder's disk isn't connected. Keep the record, otherwise the folder would never be found again.
     if (!(await entryExists(place)) && (await areWorktreesDisconnected(place))) continue;
     const size = goesAt > now ? await sizeOf(place) : Number.POSITIVE_INFINITY;
     if (used + size <= Math.min(MAX_WAITING_KB, await freeSpaceAt(place))) {
@@ -175,7 +176,7 @@ async function note(place: string, removed: RemovedWorktree | undefined): Promis
 async function clear(top: string, mayGo: (path: string) => boolean, folder = ""): Promise<void> {
   const entries = await readdir(join(top, folder), { withFileTypes: true }).catch(() => []);
   const paths = entries.map((entry) => folder + entry.name + (entry.isDirectory() ? "/" : "")).filter(mayGo);
-  // Go and others write-protect their caches.
+  // Some tools, such as Go, write-protect their caches.
   if (paths.length > 0) await chmod(join(top, folder), 0o700).catch(() => undefined);
   // Containers may have written files that only other accounts can delete. Those stay.
   await mapInParallel(paths, FILES_AT_ONCE, async (path) => {

@@ -25,7 +25,10 @@ export const CREATION_LOCK_REASON = "initializing";
 const LOCK = "locked";
 /** Left by earlier versions, which had git delete a worktree file by file. */
 const REMOVAL_MARK = "plenara-removal";
-/** Contains the id of the folder in which the worktree was created. */
+/**
+ * Exists if the worktree was created while its disk wasn't connected. Contains the id of the folder that replaced the
+ * one on the disk.
+ */
 const STAND_IN_MARK = "plenara-stand-in";
 
 const RETRY_MS = 100;
@@ -85,9 +88,9 @@ export async function repairInterrupted(repo: string, path: string, known?: stri
     await waitForWorktreeCommand(path);
     // Git may have finished in the meantime and removed its lock.
     if (!(await isIncomplete(record))) return null;
-    // No agent has worked there yet. Git still lists the worktree with its commit until it is created again. If only
-    // git's main process was killed, its child process keeps writing files until the folder is gone, so try several
-    // times.
+    // No work is lost: either no agent has worked there yet, or the worktree was already being removed. Git still lists
+    // it with its commit until it is created again. If only git's main process was killed, its child process keeps
+    // writing files until the folder is gone, so try several times.
     await rm(path, { recursive: true, force: true, maxRetries: 20, retryDelay: RETRY_MS });
     await freeBranch(record);
     for (const mark of [LOCK, REMOVAL_MARK]) await rm(join(record, mark), { force: true });
@@ -96,8 +99,8 @@ export async function repairInterrupted(repo: string, path: string, known?: stri
 }
 
 /**
- * A killed git process may have left the branch locked. Nobody else uses the branch of a worktree that is still being
- * created.
+ * Removes the lock that a killed git process may have left on the branch. Nobody else uses the branch of a worktree
+ * that is still being created.
  */
 async function freeBranch(record: string): Promise<void> {
   const [, branch = ""] = /^ref: refs\/heads\/(.+)$/.exec((await textOf(join(record, "HEAD"))) ?? "") ?? [];
@@ -105,7 +108,8 @@ async function freeBranch(record: string): Promise<void> {
 }
 
 /**
- * Undoes interrupted merges in a card's worktrees. An agent that is still running there would commit what they wrote.
+ * Removes what interrupted merges have written into a card's worktrees. Otherwise an agent that is still running there
+ * would commit it.
  */
 export async function undoInterruptedMoves(projectFolder: string, workspace: string): Promise<void> {
   const shape = await repoShape(projectFolder);

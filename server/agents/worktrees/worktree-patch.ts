@@ -76,8 +76,7 @@ export async function worktreePatch(
       "--pathspec-from-file=-",
       "--pathspec-file-nul",
     ];
-    // A file may have been deleted in the meantime. That is no reason to show nothing: git has already added the
-    // others, or the patch simply lacks them.
+    // A file may have been deleted in the meantime. Show the patch anyway, even if it then lacks other new files.
     await gitFind(worktree, add, { input: paths.join("\0"), indexFile });
     return readPatch(worktree, range, indexFile);
   });

@@ -13,8 +13,8 @@ interface Asked {
 type DedupeKeys = Record<string, string>;
 
 /**
- * The keys of the requests in progress. If a second request asks for the same cards at that moment, it wants cards of
- * its own.
+ * The keys of the requests in progress. If a second request asks for the same cards at that moment, it wants additional
+ * cards and gets other keys.
  */
 const inUse = new Set<string>();
 
@@ -31,7 +31,7 @@ export async function takeDedupeKeys(
 ): Promise<string[]> {
   let taken: string[] = [];
   await updateJsonFile<DedupeKeys>(getAgentWishesPath(), (known) => {
-    // This change may run twice.
+    // This function may run twice. Then release the keys of the first run.
     for (const wish of taken) inUse.delete(wish);
     const wishes = { ...known };
     const draw = dedupeKeyDrawer(there, Object.values(wishes));

@@ -79,7 +79,7 @@ function endOfScreen({ terminalManager }: ServerContext, cardId: string): string
 }
 
 async function lastWordsOf(record: Readonly<SessionRecord>): Promise<string> {
-  // Without its id, we might read another person's conversation in that folder.
+  // Without the conversation's id, we might read another person's conversation in that folder.
   if (!record.claudeSessionId) return "";
   try {
     const path = await agentTranscriptPath(record);

@@ -53,8 +53,8 @@ export async function agentAddDependency(
     throw new RpcError("BAD_REQUEST", `Card ${after} is in the trash. Ask the user to restore it first.`);
   }
   if (!isKnown) await board.addDependency(after, cardId);
-  // Check this last. Waiting cards are started when the other card reaches Done, and that may have happened before this
-  // one was added.
+  // Check this last. Waiting cards are started when the other card reaches Done, and that may have happened before the
+  // dependency was added.
   const isDone = (await board.getCard(after))?.columnId === DONE_COLUMN;
   return isDone ? { ...OK, isDone } : OK;
 }
@@ -113,7 +113,8 @@ async function explainNotInReview(
   if (!isClosed(card.columnId) && (await readAgentRun(slug, card.id))?.endedAt) {
     return "Its run has ended. If the work is done, ask the user to move the card to Done; don't start it.";
   }
-  // A card leaves Review as soon as a user starts to write to its agent, even before they send anything.
+  // A card in progress may have left Review just now, because a user has started to write to its agent. So explain what
+  // the agent is doing.
   if (!isInProgress(card.columnId)) return null;
   return whyUnfinished(ctx, { cardId: card.id, sessions: await ctx.getSessionManager(slug) });
 }
@@ -167,7 +168,7 @@ function namedAs(what: string, cards: readonly NamedCard[]): string {
   return cards.length > 0 ? `${what}: ${cards.map(nameOf).join(", ")}.` : "";
 }
 
-/** For an agent that works on a card itself, without a session for the card. */
+/** Starts the clock of a card that an agent works on itself, without a session for the card. */
 export async function agentRunStart(
   ctx: ServerContext,
   { slug, session, cardId, agent }: AgentCard & { agent?: string },

@@ -48,7 +48,7 @@ export interface BuiltTasks {
 /** Null after a restart, or if the run never started. */
 export type BuildTasksState = Pick<BackgroundJob<BuiltTasks>, "status" | "result" | "error"> | null;
 
-/** An entry disappears when its job is forgotten. */
+/** The jobs that build tasks, with the type of their result. An entry disappears when its job is forgotten. */
 const runs = new WeakMap<BackgroundJob, BackgroundJob<BuiltTasks>>();
 const jobOf = (run: string) => `build tasks ${run}`;
 
@@ -62,7 +62,7 @@ export function buildTasks(ctx: ServerContext, input: BuildTasksInput): Promise<
   return work;
 }
 
-/** For a page that was reloaded while the agent was reading. */
+/** Returns the state of a run, so that a page that was reloaded during it can show the result. */
 export function buildTasksState({ run }: { run: string }): BuildTasksState {
   const job = getJob(jobOf(run));
   const known = job && runs.get(job);

@@ -1,8 +1,8 @@
 import type { Card } from "../../../common/records/board.js";
 
 /**
- * A card as procedures return it. The records also allow fields that this version doesn't know. In the types of the
- * page's calls, that would hide all optional fields.
+ * A card as procedures return it. The type of the stored records also allows unknown fields. This one doesn't, because
+ * they would hide all optional fields in the types of the page's calls.
  */
 export type CardView = {
   readonly [Field in keyof Card as string extends Field ? never : Field]: Card[Field];

@@ -77,12 +77,13 @@ export async function updateCard(
     notesBase?: string;
   } & Partial<TextOrigins>,
 ): Promise<CardView> {
-  // Focus itself links the card to the task on which its time is logged.
+  // Allow this one change while a session in Focus works on the card, because Focus itself links the card to the task
+  // on which its time is logged.
   const isTaskLink = Object.keys(updates).join() === "teamworkTicketId";
   if (!isTaskLink) await assertNotFocusManaged(ctx, [cardId]);
   const board = await ctx.getBoardManager(slug);
   const { columnId, ...fields } = updates;
-  // A new column needs everything that a move does.
+  // Treat a new column as a move, so that the card's time counts.
   const card = columnId === undefined ? null : await board.getCard(cardId);
   if (card && columnId !== undefined && card.columnId !== columnId) {
     await changeColumn(ctx, { slug, cardId, toColumnId: columnId });
@@ -119,7 +120,7 @@ export async function duplicateCard(ctx: ServerContext, { slug, cardId }: CardPl
     slug,
     origin: "copy",
     card: {
-      // The tools and folders of a chip only belong to one run of it.
+      // Leave out the tools and folders of a chip, because they only belong to one run of it.
       ...(card.chipId ? withoutRun : copiedFields(card)),
       ...site,
       // A deploy is recognised by its original prompt, because users may change the current one.
@@ -128,7 +129,7 @@ export async function duplicateCard(ctx: ServerContext, { slug, cardId }: CardPl
       prompt: card.prompt,
       columnId: BACKLOG_COLUMN,
     },
-    // A deploy logs in with a file that is named after its card.
+    // Put the new card's id into the prompt, because a deploy logs in with a file that is named after its card.
     ...(siteOfDeploy(card) && {
       complete: ({ id, prompt }) =>
         board.updateCard(id, { prompt: prompt.replaceAll(`${cardId}.json`, `${id}.json`) }),

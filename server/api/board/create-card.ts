@@ -65,8 +65,8 @@ async function makeCard(ctx: ServerContext, input: CardCreateInput): Promise<Car
   const hasNewTicket = marrowbyNewIssue && !card.marrowbyIssueKey;
   const origin = card.sourceEmail ? "mail" : "form";
   if (hasNewTicket && !card.baseRef?.trim()) {
-    // This throws if the user must allow the folder first. Later it would be too late, because each attempt would
-    // create another ticket.
+    // Do this before creating the ticket, because it throws if the user must allow the folder first. Otherwise each
+    // attempt would create another ticket.
     card.baseRef = await doors.baseOfNewCard(ctx, slug, origin);
   }
   const ticket = hasNewTicket ? await createTicket(ctx, slug, card.title, marrowbyProjectKey) : {};
@@ -83,11 +83,14 @@ async function makeCard(ctx: ServerContext, input: CardCreateInput): Promise<Car
   });
   const { threadId } = card.sourceEmail ?? {};
   if (threadId) await noteMailCard(ctx, threadId, { slug, cardId: whole.id, title: whole.title });
-  // A mail never changes, so all differences were made on the card itself.
+  // Repeated requests for a mail are always the same, so any difference was made on the card itself. Keep it.
   return origin === "mail" ? whole : applyLateChanges(await ctx.getBoardManager(slug), card, whole);
 }
 
-/** The form keeps the ticket, so that the next attempt doesn't create another one. */
+/**
+ * Returns an error that names the ticket. The form keeps the ticket, so that the next attempt doesn't create another
+ * one.
+ */
 function ticketWithoutCardError(
   { marrowbyIssueKey: key, marrowbyIssueTitle: title }: Ticket,
   error: unknown,

@@ -11,8 +11,8 @@ interface Asked {
 }
 
 /**
- * Steps that only the user may take, and the text that agents get instead. An agent would take such a step at once. The
- * texts can be in the middle of a message.
+ * Steps that only the user may take, with the text that agents get instead, because an agent would take such a step at
+ * once. A step can be in the middle of a message.
  */
 const FOR_THE_USER: readonly [RegExp, string][] = [
   [/Allow the folder before [\w ]{1,40} in it\./, "Ask the user to allow the folder in Plenara."],
@@ -67,7 +67,7 @@ export function rephraseForAgent(sentence: string): string {
   return FOR_THE_USER.reduce((text, [step, request]) => text.replace(step, request), sentence);
 }
 
-/** Does the same for a reason inside a longer text. */
+/** Like `rephraseForAgent`, but for a reason that becomes a sentence of a longer text. */
 export const asSentence = (reason: string) => rephraseForAgent(withPeriod(reason));
 
 async function adviceFor(

@@ -12,9 +12,9 @@ import type { ServerContext } from "../context.js";
 export type LeaveTickets = (card: Readonly<Card>) => Promise<Readonly<Card>>;
 
 /**
- * Hours, status and comments go to a card's ticket. It stays behind if the new board uses another ticket project, since the
- * former client would be billed. The card's notes name it then, because the user may want to close it, or has moved the card
- * by mistake.
+ * Returns a function that removes a card's ticket if the new board uses another ticket project. Otherwise the former
+ * client would be billed for the card's hours. Adds the ticket to the card's notes, because the user may want to close
+ * it, or may have moved the card by mistake.
  */
 export function ticketsToLeave(
   ctx: ServerContext,
@@ -31,7 +31,7 @@ export function ticketsToLeave(
       left.push(`Teamwork #${taskId}`);
       delete kept.teamworkTicketId;
       delete kept.teamworkTicketTitle;
-      // The hours of an imported card go to the task that it was made of.
+      // Otherwise the hours of an imported card would still go to the task that it was created from.
       if (kept.linkedTask?.provider === "teamwork") delete kept.linkedTask;
     }
     if (card.marrowbyIssueKey) {
@@ -48,7 +48,10 @@ export function ticketsToLeave(
   };
 }
 
-/** In small letters. A link that is turned off still says which client's board it is. */
+/**
+ * Returns the key of a board's ticket project in lower case. A link that is switched off counts, too, because it still
+ * shows which client the board is for.
+ */
 async function marrowbyProjectOf(
   { config }: ServerContext,
   { slug }: ProjectBoard,

@@ -79,7 +79,10 @@ async function mergeNotes({ typed, began, stored }: Versions): Promise<string | 
   return data && words.trim() ? `${data}\n\n${words.trimStart()}` : data + words;
 }
 
-/** Most people add text at the end. Merging by lines would treat that as a conflict with a change just before it. */
+/**
+ * Merges two versions of a text. First checks whether one side only added text at the end, because merging by lines
+ * would treat that as a conflict with a change just before it.
+ */
 async function mergeWords(versions: Versions): Promise<string | null> {
   const { typed, began, stored } = versions;
   const one = unlessBoth(versions);

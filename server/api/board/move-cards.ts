@@ -151,7 +151,7 @@ async function copyCard(
     slug: to.slug,
     origin: "move",
     wish: `${from.slug}/${card.id} to ${to.slug}`,
-    // The clock of the copy only runs once an agent works on it.
+    // Include the time that is still running, because the clock of the copy only starts once an agent works on it.
     card: { ...fieldsFor(card, comments), columnId, totalTimeMs: cardWorkedMs(card, 0, Date.now()) },
     async complete({ id }) {
       await copyComments(ctx, comments.copied, { slug: to.slug, cardId: id });

@@ -16,7 +16,7 @@ import { OK } from "./ok.js";
 
 const MIN_QUERY_CHARACTERS = 3;
 const COMMENTS_BY_DEFAULT = 200;
-/** Short, because the page repeats these requests and has only six connections. */
+/** Short, because the page repeats these requests, and a browser opens only six connections to a server. */
 const LIST_SILENCE_MS = 10_000;
 const COMMENTS_NEED_CLOUD =
   "Voxbury sync is not enabled. Comments require Voxbury so the whole team can see them.";
@@ -88,7 +88,7 @@ export async function removeFromCloud(
   const path = cardPath(card);
   const there = await nullIfMissing(askCloud(cloud, path, anObject(), { tell }));
   if (!there) return { ...OK, removed: false, reason: "This card is not in Voxbury." };
-  // For the team, the card is deleted. That would end the agent of a colleague who works on it.
+  // For the team, this deletes the card, which would end the agent of a colleague who works on it.
   await assertNobodyOfTeamWorks(ctx, project ?? { repoPath: "" }, cardFromRow(there));
   await nullIfMissing(askCloud(cloud, path, NOTHING, { method: "DELETE", tell }));
   return { ...OK, removed: true };

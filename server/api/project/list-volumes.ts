@@ -9,7 +9,7 @@ export interface NamedFolder {
 
 interface System {
   platform?: NodeJS.Platform;
-  /** The folder that contains the system's own folders. */
+  /** The folder in which volumes are mounted. Only tests use another one. */
   root?: string;
 }
 

@@ -35,7 +35,7 @@ beforeEach(async () => {
 describe("backfillCloudProjects", () => {
   const other = "https://other.test";
 
-  it("follows the cloud's list, but only for projects of that cloud", async () => {
+  it("stores the cloud's address with the projects that it lists, and changes no others", async () => {
     cloud.addProject("listed");
     for (const [slug, binding] of Object.entries<Pick<ProjectMeta, "cloudSynced" | "cloudBrain">>({
       listed: { cloudSynced: true },

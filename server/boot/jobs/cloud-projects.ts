@@ -14,7 +14,10 @@ const LIST_LIMIT_MS = 5_000;
 /** Short limits, because the start waits for this. */
 const PUSH_TIMES = { silenceLimitMs: 5_000, retryBaseMs: 400 };
 
-/** Projects that the program creates itself. For all others, the user decides whether they join the cloud. */
+/**
+ * Names of projects that the program creates itself, in addition to Cowork's. For all others, the user decides whether
+ * they join the cloud.
+ */
 const BUILT_IN_PROJECTS = [DESIGN_DNA_PROJECT_NAME, "WordPress Deploys"];
 
 const isBuiltIn = ({ name, repoPath }: Pick<ProjectMeta, "name" | "repoPath">) =>
@@ -22,8 +25,8 @@ const isBuiltIn = ({ name, repoPath }: Pick<ProjectMeta, "name" | "repoPath">) =
 
 /**
  * Updates this machine's records of its projects from the team cloud's list. The start waits for this, so that each
- * project's board is settled afterwards. A project that isn't listed stays in the cloud until its user takes it out:
- * with its old board on this machine, cards would seem to be lost.
+ * project's board is settled afterwards. A project that isn't listed stays in the cloud until its user takes it out.
+ * Otherwise its old board on this machine would be shown, and cards would seem to be lost.
  */
 export async function backfillCloudProjects(config: AppConfig): Promise<void> {
   const cloud = usableCloud(platformCloudConfig(config));

@@ -28,7 +28,7 @@ export function cursorMcpPath(): string {
 }
 
 export function cursorMcpEntries(cli: CliInvocation = cliInvocation()): Entries {
-  // The script finds out which project the editor has open, and then starts the program.
+  // The memory server is started by a script, which first finds out which project the editor has open.
   const { command, args, env } = cliMcpServerEntry(cli, []);
   return {
     "plenara-docs": cliMcpServerEntry(cli, ["docs-mcp"]),
@@ -58,7 +58,7 @@ export async function installCursorMcp({
     result.wrote = changed && result.servers.length > 0;
     return result.wrote ? `${JSON.stringify(merged, null, 2)}\n` : null;
   });
-  // Entries may contain the user's keys.
+  // Make the file private, because entries may contain the user's keys.
   if (result.wrote) await ensureMode(file, 0o600);
   return result;
 }

@@ -23,8 +23,8 @@ const FETCH_LIMIT_MS = 60_000;
 const CI_LIMIT_MS = 20_000;
 
 /**
- * Updates the harness's design engine to the newest commit that passed its tests. Doesn't change a checkout that
- * somebody works in.
+ * Updates the harness's design engine to the newest commit that passed its tests, or to the newest of all if no test
+ * results are available. Doesn't change a checkout that the user works in.
  */
 export async function refreshVendoredDna({
   home = harnessHome(),
@@ -71,7 +71,10 @@ export async function refreshVendoredDna({
   return { moved: true, from, to, aheadUntested };
 }
 
-/** The commit that passed its tests, and how many commits it is behind. Null if this checkout doesn't know it. */
+/**
+ * Returns the tested commit, and how many commits `origin/main` is ahead of it. Null if `sha` is empty or isn't on
+ * `origin/main`.
+ */
 async function testedCommit(git: (args: readonly string[]) => Promise<string | null>, sha: string) {
   if (!sha || (await git(["cat-file", "-e", `${sha}^{commit}`])) === null) return null;
   if ((await git(["merge-base", "--is-ancestor", sha, "origin/main"])) === null) return null;

@@ -51,7 +51,7 @@ export async function prewarmKeywords(
       counts.ok++;
     } catch (error) {
       logWarning("docs-prewarm", `resolve failed for ${keyword}: ${errorMessage(error)}`);
-      // Every further keyword would wait just as long.
+      // Stop here, because every further keyword would wait just as long.
       if (isSilence(error)) return { ...counts, isSilent: true };
     }
   }

@@ -59,7 +59,7 @@ async function refreshDesignEngine(wasInstalled: boolean): Promise<void> {
   );
 }
 
-/** Registers the MCP servers that the team's sessions need with the agent. */
+/** Registers with Claude the MCP servers that the team's sessions need. */
 export async function registerHarnessMcps(): Promise<void> {
   if (!isPackagedBuild()) return;
   const result = await ensureHarnessMcps();

@@ -24,7 +24,7 @@ it("repairs a repository in which a power cut has left a worktree's record empty
   expect(await git(worktree, "status", "--porcelain")).toBe("");
 });
 
-it("a card's worktree is back in its place after its removal was cut off", async () => {
+it("moves a card's worktree back if its removal was interrupted", async () => {
   const place = openPlace({ apply: true });
   const repo = await makeRepo({ place, files: { ".gitignore": "*.pdf" } });
   const worktree = await createWorktree(repo, "a1b2c", "main");

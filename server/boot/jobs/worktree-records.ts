@@ -8,8 +8,8 @@ import { log, logFailure } from "../../lib/log.js";
 import { resolveGitEntry } from "../../store/trust/git-scan/git-folders.js";
 
 /**
- * Repairs git's records of worktrees after a power cut, which can leave this one file empty, because git doesn't write
- * it to disk at once. As long as it is empty, git refuses nearly every command in the repository.
+ * Repairs git's records of worktrees. A power cut can leave a record's `commondir` file empty, because git doesn't
+ * write it to disk at once. Git then refuses nearly every command in the repository. Also undoes interrupted merges.
  */
 export async function fillEmptyRecords(): Promise<void> {
   for (const repo of await repositoriesOfProjects()) {

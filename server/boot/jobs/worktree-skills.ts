@@ -62,7 +62,7 @@ export async function refreshWorktreeSkillCopies(
   return result;
 }
 
-/** Leaves out symlinks, because their targets belong to somebody else. */
+/** Leaves out symlinks, because their targets aren't ours to change. */
 async function foldersIn(folder: string): Promise<string[]> {
   const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
   return entries.filter((entry) => entry.isDirectory()).map(({ name }) => name);

@@ -12,7 +12,8 @@ export async function keepSharedBoard(pass: ProjectPass): Promise<void> {
   const cloud = cloudOf(pass);
   if (!cloud) return;
   await sendWaitingCards(pass);
-  // With a newer copy, older texts would look like changes that were made here.
+  // Wait until everything is sent. What was changed here is found by comparing with the copy, and compared with a newer
+  // one, older texts would look like changes.
   if (!hasArrived(slug)) return;
   const board = await copySharedBoard(slug, cloud, pass.signal);
   if (board) await removeLostBlockers(await pass.ctx.getBoardManager(slug), board);
@@ -30,12 +31,15 @@ async function removeLostBlockers(board: ProjectBoard, { cards, dependencies }: 
   }
 }
 
-/** The same if the user may have seen a newer board than the copy. They would miss what they know. */
+/**
+ * Like `keepSharedBoard`, but only if the user may have seen a newer board than the copy. If the cloud is switched off,
+ * they would otherwise miss what they have seen.
+ */
 export async function keepSeenBoard(pass: ProjectPass): Promise<void> {
   if (takeOutdated(pass.project.slug)) await keepSharedBoard(pass);
 }
 
-/** Sends cards that were changed without the team cloud, until it has all of them. */
+/** Sends the cards that were changed without the team cloud, if it doesn't have all of them yet. */
 export async function sendWaitingCards(pass: ProjectPass): Promise<void> {
   const { slug } = pass.project;
   const cloud = cloudOf(pass);

@@ -39,7 +39,10 @@ async function readWork(ctx: ServerContext, project: ProjectWithSlug): Promise<P
   return { project, cards: isLost ? null : cards, sessions };
 }
 
-/** Whether users have cleared a board without cards, rather than its file being missing. */
+/**
+ * Whether users have cleared a board that has no cards. If the file of a local board is missing, the cards may be lost
+ * instead.
+ */
 async function isEmptied({ slug, cloudSynced }: ProjectWithSlug): Promise<boolean> {
   return cloudSynced === true || (await entryExists(getProjectBoardPath(slug)));
 }
@@ -59,8 +62,8 @@ async function sweepEmulators(work: readonly ProjectWork[]): Promise<void> {
 }
 
 /**
- * Whether cards of this project have such files: those of Cowork for chips, and those of the deploys project for
- * deploys.
+ * Whether this project's cards can have files in the data directory: Cowork's have files of chips, and those of the
+ * deploys project have credentials.
  */
 const hasFiles = ({ project: { repoPath } }: ProjectWork) =>
   isCoworkRepo(repoPath) || isWordpressDeploysRepo(repoPath);

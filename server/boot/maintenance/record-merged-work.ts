@@ -30,7 +30,7 @@ export async function recordMergedWork({ ctx, project, signal }: ProjectPass): P
   const begun = Object.values(sessions).filter(
     ({ state, workspacePath }) => state !== "completed" && workspacePath && workspacePath !== repoPath,
   );
-  // What the agent produces now isn't in any pull request yet.
+  // Forget earlier results for cards whose agent is at work, because its new work isn't in any pull request yet.
   for (const { taskId } of begun.filter(isAtWork)) recordLanded(taskId, NOT_LANDED);
   const left = begun.filter((session) => !isAtWork(session));
   if (left.length === 0) return;

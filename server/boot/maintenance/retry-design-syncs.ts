@@ -26,7 +26,8 @@ export async function retryAllDesignSyncs(ctx: ServerContext, signal?: AbortSign
       {
         getCards: () => board.getCards(),
         updateCard: (id, patch) => board.updateCard(id, patch),
-        // Every machine of the team tries this, but only one has the files.
+        // Don't crawl the published site instead. Every machine of the team tries this, but only one has the design's
+        // files.
         bring: (cardId) => bringPublishedDesign(ctx, { slug, cardId }, { mayCrawl: false }),
       },
       signal,

@@ -19,7 +19,10 @@ export async function followSilence(ctx: ServerContext): Promise<void> {
   await Promise.all(silent.map(stoodStill(ctx, now - SILENCE_MS)));
 }
 
-/** For an agent that kept running without a server. Its hooks recorded when it last did something. */
+/**
+ * Subtracts the idle time of an agent that kept running without a server. Its hooks recorded when it last did
+ * something.
+ */
 export async function followSilenceBefore(ctx: ServerContext, found: FoundSession): Promise<void> {
   const since = silentSince(found.record);
   if (found.record.latestActivity && since !== null) await stoodStill(ctx, since)(found);

@@ -81,7 +81,7 @@ const PROJECT_STEPS: readonly (Pace & { run(pass: ProjectPass): unknown })[] = [
     every: WAITING_EVERY_TICKS,
     run: (pass) => reconcileSessions(pass, { all: false, isWaiting: true }),
   },
-  // This step is due at every tick, so a later step on the same track would never run.
+  // Must be the last step on its track. It is due at every tick, so a later one would never run.
   { name: "active-sessions", track: "sessions", run: (pass) => reconcileSessions(pass, { all: false }) },
   {
     name: "landed-work",

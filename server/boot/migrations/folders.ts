@@ -9,8 +9,8 @@ export async function namesIn(folder: string): Promise<string[]> {
 }
 
 /**
- * Whether a folder contains anything except the ignored names. A folder that can't be listed may contain everything, so
- * that counts as true.
+ * Whether a folder contains anything except the ignored names. Also true if the folder can't be listed, because it may
+ * contain anything.
  */
 export async function holdsContent(folder: string, ignored: readonly string[] = []): Promise<boolean> {
   try {
@@ -20,14 +20,14 @@ export async function holdsContent(folder: string, ignored: readonly string[] = 
   }
 }
 
-/** The new path for an empty folder that is in the way of an earlier version's data. */
+/** Returns the new path for an unused folder that is in the way of an earlier version's data. */
 export function stubBackupOf(folder: string): string {
   return `${folder}.stub.bak.${Date.now()}`;
 }
 
 /**
- * Moves an earlier version's folder to its current path. If there already is an empty folder, that is kept under
- * another name.
+ * Moves an earlier version's folder to its current path. If there already is a folder, which must be unused, keeps that
+ * under another name. Returns false if this fails.
  */
 export async function moveFolder(from: string, to: string, what: string): Promise<boolean> {
   const backup = stubBackupOf(to);

@@ -59,7 +59,7 @@ async function repositoryOf(worktree: string): Promise<string | null> {
   return /^gitdir: (.+)[/\\]\.git[/\\]worktrees[/\\][^/\\]+\s*$/.exec(link)?.[1] ?? null;
 }
 
-/** Some projects, such as Cowork's, have their repository in the data directory. */
+/** Updates the paths of repositories that are in the data directory, such as Cowork's. */
 async function rewriteRepoPaths(dataDir: string, moved: Moved): Promise<void> {
   const projects = join(dataDir, "projects");
   for (const name of await namesIn(projects)) {
@@ -88,7 +88,7 @@ export async function rewriteSessionPaths(dataDir: string): Promise<void> {
   }
 }
 
-/** The agent names its conversations' folders after the paths in which it worked. */
+/** Renames the folders of the agent's conversations, because their names contain the paths in which it worked. */
 export async function renameAgentProjectDirs(): Promise<void> {
   const folder = join(claudeConfigDir(), "projects");
   let renamed = 0;

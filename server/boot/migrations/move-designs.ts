@@ -4,7 +4,7 @@ import { holdsContent, moveFolder } from "./folders.js";
 /** Blueprints used to be called designs. */
 export async function moveDesignsToBlueprints(designs: string, blueprints: string): Promise<void> {
   if (!(await isFolder(designs))) return;
-  // This folder contains pictures of blueprints that were never saved.
+  // Ignore `tmp-images`, because it only contains pictures of blueprints that were never saved.
   if (await holdsContent(blueprints, ["tmp-images"])) return;
   await moveFolder(designs, blueprints, "blueprint directory");
 }

@@ -22,7 +22,7 @@ const { emailAssets, reviewFiles, linkedTaskAssets, uploads, ...ownFiles } = SES
 const SHARED_FOLDERS = [emailAssets, reviewFiles, linkedTaskAssets];
 /** How long the program took to copy the Labs. An agent takes longer to start. */
 const LABS_COPIED_MS = 5_000;
-/** Mails and similar files are only added after all repositories have their worktrees. */
+/** How long the program took to add mails and similar files. It first created the worktrees of all repositories. */
 const SESSION_PREPARED_MS = 120_000;
 const WRITTEN_AT_ONCE_MS = 1_000;
 
@@ -52,7 +52,7 @@ export async function recordOlderFiles(serverStart = Date.now() - process.uptime
     isDone &&= isTakenOver;
   }
   await noteCardFolders(passage);
-  // Otherwise a disk may not be connected, or a folder not allowed yet. The next start tries again.
+  // If not all is done, a disk may not be connected, or a folder not allowed yet. The next start tries again.
   if (isDone) await writeJsonFile(getOlderWorktreesPath(), { ...passage, isDone } satisfies Passage);
 }
 
@@ -155,8 +155,8 @@ async function untracked(worktree: string, places: readonly string[]): Promise<s
 }
 
 /**
- * The same for cards with several repositories. Their mail is in the folder above the worktrees, where git tracks
- * nothing.
+ * Records the program's own files for cards with several repositories. They are in the folder above the worktrees,
+ * where git tracks nothing.
  */
 async function noteCardFolders(passage: Passage): Promise<void> {
   const top = getDefaultWorktreeDir();

@@ -9,7 +9,9 @@ import { addLogSent, readLogSent } from "./state.js";
 const MAX_SOURCES = 200;
 const MAX_RESULTS = 1_000;
 
-/** Runs whose results the team cloud has refused. They aren't sent again until this process ends. */
+/**
+ * Runs whose results the team cloud has refused. They aren't sent again until the app restarts or the user signs out.
+ */
 const refused = new Set<string>();
 
 export const forgetRefusedRuns = (): void => refused.clear();
@@ -33,7 +35,7 @@ export async function backfillPastRuns(
       }
       await addLogSent(clientSlug, runId);
     } catch (error) {
-      // The run may not have ended yet.
+      // The team cloud doesn't know this run, or the run hasn't ended yet. A later call tries again.
       if (isRefusal(error, 404, 409)) continue;
       if (isPermanentRefusal(error)) refused.add(runId);
       errors.push(error);

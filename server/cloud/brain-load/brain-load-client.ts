@@ -145,7 +145,8 @@ export class BrainLoadClient {
     const isIts = ({ mine, status, groupId, startedAt }: BrainRun, since: number) =>
       mine && status === "running" && groupId === saveTo && isMadeSince(startedAt, since);
     try {
-      // If the answer gets lost, the run would otherwise lock out all others until its lock expires.
+      // If the response gets lost, `makeOnce` finds the run that was started. Otherwise that run would lock out all
+      // others until its lock expires.
       return await makeOnce(this.access, {
         wish: ["brain-load run", client, saveTo],
         make: async () => (await start()).run,
@@ -197,7 +198,7 @@ export class BrainLoadClient {
     }
   }
 
-  /** Returns false if the team cloud keeps no such events. */
+  /** Sends the results of a past run to the brain's log. Returns false if the team cloud keeps no such log. */
   async backfillRun(client: string, runId: string, lines: readonly BackfillLine[]): Promise<boolean> {
     try {
       await this.send("POST", runPath(client, runId, "/backfill"), { body: { lines }, isRetried: true });

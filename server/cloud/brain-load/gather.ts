@@ -96,8 +96,8 @@ export async function gatherItems(
   }
 
   const isDocument = ({ unread }: BrainLoadItem) => unread?.source === "drive";
-  // All other checks need a document's text. If reading it failed earlier, the retry record has the document's
-  // modification time as its version, so a document that was given up can be skipped here.
+  // Skip documents whose reading has failed too often. Their retry record has the document's modification time as its
+  // version. All other checks need the text, which isn't read yet.
   const waiting: BrainLoadItem[] = [];
   for (const item of found.filter(isDocument)) {
     const isSameChange = ownValue(retries, item.key)?.version === item.version;
@@ -116,7 +116,7 @@ export async function gatherItems(
     if (failure.reason === "rate-limited") isGoogleOut = true;
   }
 
-  /** Reads the next documents together, because the brain may already know many of them. */
+  /** Reads the next documents in a group, so that one request can check which of them the brain already knows. */
   async function readAhead(start: number): Promise<void> {
     const group = queue.slice(start).filter((item) => isDocument(item) && !looked.has(item.key));
     const read: BrainLoadItem[] = [];
@@ -178,7 +178,7 @@ async function discover(
       await services.token();
       const found = await search(sinceOf(watermarks, profile, kind));
       failures.push(...(found.failures ?? []));
-      // Meeting notes may also be in one of the chosen folders.
+      // Add each item only once, because meeting notes may also be in one of the chosen folders.
       for (const item of found.items) if (!items.has(item.key)) items.set(item.key, item);
     } catch (error) {
       services.signal?.throwIfAborted();
@@ -217,7 +217,10 @@ type Check = (
   items: readonly { sourceKey: string; version: string }[],
 ) => Promise<{ done: Set<string>; blocked: Set<string> }>;
 
-/** Returns a function that asks the team cloud which items it knows. It tries once more if there is no answer. */
+/**
+ * Returns a function that asks the team cloud which items it knows. It asks once more if the cloud doesn't answer or is
+ * busy.
+ */
 function checkOf({ clientSlug, saveTo }: BrainLoadProfile, services: GatherServices): Check {
   const { client, checkRetryMs = CHECK_RETRY_MS } = services;
   return async (items) => {

@@ -38,7 +38,7 @@ export async function linesOfRun(client: string, runId: string): Promise<BrainLo
   return lines;
 }
 
-/** Reads only what was added to the file since the last call. */
+/** Returns the index of a file. Reads only what was added to the file since the last call. */
 function indexOf(path: string): Promise<Index> {
   return queue.run(path, async () => {
     const found = await stat(path).catch((error: unknown) => {

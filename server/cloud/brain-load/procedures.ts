@@ -199,7 +199,7 @@ export async function estimateRun(
   assertNoMailProvider(config);
   const { clientSlug } = config;
   const deps = { ...brainLoadDeps(ctx, client), signal };
-  // Without a Google account, every source would fail with the same message.
+  // Throw at once if there is no Google account. Otherwise every source would fail with the same message.
   await deps.token();
   const [watermarks, retries] = clientSlug
     ? await Promise.all([readWatermarks(clientSlug, deps.cloud), readRetries(clientSlug)])

@@ -95,7 +95,7 @@ function titlesFor(
     };
     const isReasonOf = (event: RunEvent, { outcome }: BrainLoadOutcome) =>
       outcome === `${DROPPED}${textOf(event.detail?.reason)}`;
-    // Start with the events that have a title, so that no other event gets the same note.
+    // First take out the notes of the events that have a title, so that no other event gets them.
     for (const event of refused) {
       if (event.title) take((entry) => isReasonOf(event, entry) && entry.title === event.title);
     }

@@ -165,7 +165,10 @@ class LoadRun {
     });
   }
 
-  /** Null if the item failed. Throws if the agent isn't available, which ends the run. */
+  /**
+   * Has the agent find the facts in an item. Null if the item failed. Throws if the agent isn't available, which ends
+   * the run.
+   */
   private async extract(
     item: BrainLoadItem,
     relevance: string,
@@ -304,10 +307,7 @@ class LoadRun {
     if (!now || !isDeepStrictEqual(reachOf(now), reachOf(this.profile))) throw new SetupChangedError();
   }
 
-  /**
-   * Stops the run because the app is closing, which waits only briefly. From the first call on, the run does nothing
-   * more.
-   */
+  /** Stops the run because the app is closing, and reports its end. The run does nothing else after the first call. */
   private stop(): Promise<void> {
     this.stopping ??= this.endWithApp();
     return this.stopping;
@@ -322,7 +322,7 @@ class LoadRun {
     const status = this.ending?.status ?? "failed";
     if (!isOver) record.counts.failed.push({ item: "app", reason: "shutdown" });
     const { counts } = record;
-    // Do this first. If the team cloud doesn't answer, the process ends before the request fails.
+    // Store the report before sending it, because the process may end before the team cloud answers.
     await addUnfinished(this.client, { runId, status, counts, cloud: this.deps.cloud });
     if (!isOver) await record.save().catch(() => undefined);
     try {

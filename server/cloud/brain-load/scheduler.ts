@@ -17,7 +17,7 @@ const DAILY_HOUR = 6;
 const WEEK_MS = 7 * 24 * 3_600_000;
 const TAG = "brain-load";
 
-/** Setups that the team cloud refused, by client. Each is tried again once it changes. */
+/** The setups that the team cloud refused, by client. They aren't tried again until the user saves them again. */
 const refusedSetups = new Map<string, string>();
 
 export const forgetRefusedSetups = (): void => refusedSetups.clear();
@@ -119,7 +119,10 @@ export function isDue(
   return lastStartMs === null || new Date(lastStartMs).toDateString() !== now.toDateString();
 }
 
-/** Returns when the user last started a run of this setup, on any machine. Null if there is no run. */
+/**
+ * Returns when the user last started a run of this setup, on any machine. Null if there is none. Undone runs don't
+ * count.
+ */
 export function lastStart(
   runs: readonly BrainRun[],
   { saveTo }: Pick<BrainLoadProfile, "saveTo">,

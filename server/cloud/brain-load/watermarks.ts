@@ -11,7 +11,7 @@ export interface Watermarks extends Partial<Record<BrainLoadKind, number>> {
   setups?: Partial<Record<BrainLoadKind, unknown>>;
   /** The address of the team cloud that got the facts. Another cloud has none of them. */
   cloud?: string;
-  /** Increases with each reload, so that a run notices one that happens in the meantime. */
+  /** Increases with each reload, so that a run notices a reload that happens while it works. */
   reloads?: number;
 }
 

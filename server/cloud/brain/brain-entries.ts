@@ -101,7 +101,7 @@ function fits(entry: MemoryEntry, { pinned, type, since }: EntriesQuery): boolea
   return since === undefined || createdAt(entry) >= since;
 }
 
-/** Some clouds send milliseconds, others a date as text. */
+/** Returns the entry's time in milliseconds. Some clouds send that, others a date as text. */
 function createdAt({ created_at: created = 0 }: MemoryEntry): number {
   return new Date(created).getTime() || 0;
 }

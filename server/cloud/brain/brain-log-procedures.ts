@@ -55,7 +55,10 @@ export async function readBrainLog<T>(
   }
 }
 
-/** The same for a change. Without an answer from the cloud, the error says that the change may have been made. */
+/**
+ * Like `readBrainLog`, but for a change. If the cloud doesn't answer, the error says that the change may have been
+ * made.
+ */
 export async function changeBrainLog<T>(
   ctx: Context,
   change: (client: BrainLogClient) => Promise<T>,

@@ -26,7 +26,7 @@ export function syncBrain(
   return syncWorkspace({ slug, folder, cloud, syncExtra, phase, ...limit });
 }
 
-/** The same for syncs that nobody waits for. These run one after another. */
+/** Like `syncBrain`, but for syncs that nobody waits for. They run one after another and have no time limit. */
 export function queueBrainSync(
   slug: string,
   folder: string,

@@ -11,7 +11,10 @@ export interface Sides {
 /** The texts of both sides, merged by the rules of the file's format. */
 export interface MergedText {
   text: string;
-  /** Whether the workspace already has this content, in whatever form. `isRemote` is the same for the cloud. */
+  /**
+   * Whether the workspace already has this content, even if it is formatted differently. `isRemote` says the same about
+   * the cloud.
+   */
   isLocal: boolean;
   isRemote: boolean;
 }
@@ -30,7 +33,7 @@ export interface Circumstances {
   isAutomatic: boolean;
 }
 
-/** What to do with a file. The steps are in this order. */
+/** What to do with a file. All fields after `outcome` are steps, in this order. */
 export interface Decision {
   outcome: "unchanged" | "pulled" | "pushed" | "merged" | "conflicts";
   /** The losing text, to be saved next to the file. */
@@ -95,7 +98,7 @@ function chooseSide(sides: BothSides, circumstances: Circumstances): Decision {
   if (winner === "local") {
     return { outcome: isConcurrent ? "conflicts" : "pushed", ...kept, there: local, base: local };
   }
-  // Otherwise two cards would undo each other's commits.
+  // An automatic sync must not overwrite tracked files. Otherwise two cards would undo each other's commits.
   if (circumstances.isTracked && circumstances.isAutomatic) return LEFT_ALONE;
   return { outcome: isConcurrent ? "conflicts" : "pulled", ...kept, here: remote, base: remote };
 }

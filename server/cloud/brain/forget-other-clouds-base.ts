@@ -17,7 +17,7 @@ export function forgetOtherCloudsBase(slug: string, workersUrl: string): Promise
     const address = normalizeWorkersUrl(workersUrl);
     const known = await readFile(path, "utf8").catch(() => "");
     if (known === address) return;
-    // Older versions of Plenara stored no address. If there is none, the project has always used this cloud.
+    // Older versions of Plenara stored no address. Then assume that the project has always used this cloud.
     if (known) await rm(dirname(path), { recursive: true, force: true });
     // If this fails, the next sync tries it again.
     await mkdir(dirname(path), { recursive: true })

@@ -5,7 +5,7 @@ import { gitRead } from "../../agents/git/run-git.js";
 import { entryExists } from "../../lib/file-there.js";
 import { foldersUpwards } from "../../lib/paths-inside.js";
 
-/** A file's repository, and its path there. */
+/** A file's repository, and the file's path in it. */
 export interface GitFile {
   repo: string;
   path: string;
@@ -82,12 +82,12 @@ export class GitSide {
     }
     keepDeletions(head, known);
     const former = paths.filter((path) => known.get(path));
-    // The team removed ignored files from git on purpose, but still uses them.
+    // Leave out ignored files. The team removed them from git on purpose, but still uses them.
     const ignored = await ignoredAmong(repo, former, this.options.signal);
     return new Set(former.filter((path) => !ignored.includes(path)));
   }
 
-  /** Those of the paths that the default branch has, with the ids of their texts there. */
+  /** Returns the paths that exist on the default branch, with the ids of their texts there. */
   async landedFiles(repo: string, paths: readonly string[]): Promise<Map<string, string[]>> {
     const landed = new Map<string, string[]>();
     const branches = paths.length > 0 ? await this.defaultBranch(repo) : [];
@@ -98,7 +98,10 @@ export class GitSide {
     return landed;
   }
 
-  /** Of the files that git tracks, here or on the default branch, whether each has the text of that branch. */
+  /**
+   * Returns for each path whether its text is the one on the default branch. Leaves out paths that git tracks neither
+   * here nor on that branch.
+   */
   async haveLanded(repo: string, paths: readonly string[]): Promise<Map<string, boolean>> {
     const [landed, ids] = await Promise.all([this.landedFiles(repo, paths), this.idsOf(repo, paths)]);
     const others = paths.filter((path) => !landed.has(path));
@@ -109,7 +112,7 @@ export class GitSide {
     ]);
   }
 
-  /** The ids that git would give to the texts of files. */
+  /** Returns the ids that git would give to the files' texts. */
   private async idsOf(repo: string, paths: readonly string[]): Promise<Map<string, string>> {
     const ids = new Map<string, string>();
     for (const some of inPortions(paths)) {
@@ -125,8 +128,9 @@ export class GitSide {
   }
 
   /**
-   * The branch here and the one that it follows, since a team may have merged what isn't pulled yet. Other remotes may be
-   * strangers'. Of a repository without a default branch it is what the main checkout stands on.
+   * Returns the default branch and its upstream, because the team may have merged work that isn't pulled yet. Doesn't
+   * search other remotes, which may belong to other people. If there is no default branch, returns the commit that the
+   * main checkout is on.
    */
   private async defaultBranch(repo: string): Promise<string[]> {
     const copies = `refs/remotes/${await usualRemote(repo)}/`;
@@ -186,7 +190,7 @@ export class GitSide {
     const args = ["ls-tree", "-z", ref, "--", ...paths];
     const { code, stdout } = await gitRead(repo, args, this.options);
     if (code !== 0) {
-      // A new repository has no HEAD yet, and a branch may follow one that is gone.
+      // A new repository has no HEAD yet, and a branch's upstream may have been deleted.
       if ((await this.commitOf(repo, ref)) === null) return [];
       throw new Error(`git can't say what ${ref} holds in ${repo}`);
     }
@@ -213,7 +217,10 @@ export class GitSide {
     return (await gitRead(repo, args, options)).stdout.trim();
   }
 
-  /** A quick check, because searching the history takes half a second in a large repository. */
+  /**
+   * Checks whether the repository may contain a text. Searching the history for it takes half a second in a large
+   * repository.
+   */
   private async mayHave(repo: string, blob: string): Promise<boolean> {
     return (await gitRead(repo, ["cat-file", "-e", blob], this.options)).code !== 1;
   }

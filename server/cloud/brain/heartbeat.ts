@@ -23,7 +23,8 @@ export function startBrainSyncHeartbeat(heartbeat: BrainHeartbeat): void {
   }, BRAIN_SYNC_HEARTBEAT_MS);
   timer.unref();
   timers.set(cardId, timer);
-  // An earlier completion may have started to clear the folder, which stops syncs from writing there.
+  // Let syncs write into the folder again. An earlier completion may have stopped that because it was clearing the
+  // folder.
   reopenWorkspace(folder).catch((error: unknown) => logFailure(TAG, `${slug} gets nothing new`, error));
 }
 

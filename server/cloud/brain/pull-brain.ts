@@ -46,7 +46,7 @@ export function pullBrain(
 
 async function openWanted(sync: OpenSync): Promise<OpenFile[]> {
   const { workspace } = sync;
-  // Creates the folder of the old memory tool if the cloud has files for it.
+  // Also download the files of the old memory tool, although its folder may not exist yet.
   const rules = { skerrowDirExists: true, buglogDirExists: await entryExists(join(workspace, BUGLOG_DIR)) };
   const keys = [...new Set([...CORE_BRAIN_FILES, ...listedKeys(sync)])].filter(
     (key) => isSyncedBrainPath(key, []) && mayMaterializeRemoteOnly(key, rules),
@@ -71,7 +71,10 @@ async function openWanted(sync: OpenSync): Promise<OpenFile[]> {
   ];
 }
 
-/** Writes the cloud's text into the file. Returns whether the file has changed. */
+/**
+ * Writes the cloud's text into the file. If the file has its own text, merges both, or saves that text in a conflict
+ * copy. Returns whether the file has changed.
+ */
 async function pullFile({ slug, cloud, signal, git }: OpenSync, file: OpenFile): Promise<boolean> {
   const { workspace, key, inGit, state } = file;
   const remote = await download(slug, key, cloud, signal);

@@ -11,7 +11,8 @@ export async function readIndex({ slug, cloud, signal }: Source): Promise<BrainI
 
 /**
  * Returns a function that reads the index again, just before or after an upload. Callers that wait at the same time
- * share one request. It must start after they called, because an earlier one may have missed a teammate's upload.
+ * share one request. That request must start after their calls, because an earlier one may have missed a teammate's
+ * upload.
  */
 export function latestIndexOf(source: Source, first: BrainIndex | null): () => Promise<BrainIndex | null> {
   let running: Promise<unknown> = Promise.resolve();

@@ -55,7 +55,7 @@ async function sidesOf(sync: OpenSync, file: OpenFile, entry: BrainIndexEntry | 
   const base = file.base?.toString() ?? null;
   const local = file.local && toText(file.local);
   const remote = await remoteSideFor(sync, file, entry);
-  // An interrupted upload has arrived after all, so this is our own text and not a teammate's.
+  // If the cloud has the text of an interrupted upload, that text is our own and not a teammate's.
   const isOwn = mark?.state === "sending" && remote !== null && digestOf(remote) === mark.localHash;
   return { base: isOwn ? remote : base, local, remote };
 }
@@ -108,7 +108,7 @@ async function carryOut(
   }
   const sent = await upload(slug, key, there, cloud, signal);
   // If a teammate has replaced our text, both sides keep the old base, and the next sync finds that both have changed.
-  // No file waits for this check, because the next upload needs it anyway.
+  // Don't wait for this check here, because it can share its request with the next upload.
   const isThere = sent === null ? Promise.resolve(true) : isStillThere(sync, key, sent);
   cache.after(isThere.then((isOurs) => isOurs && settle(sent)));
   return outcome;

@@ -58,14 +58,14 @@ export async function openSync(job: SyncJob): Promise<OpenSync | null> {
   const cache = forgetOtherCloudsBase(job.slug, job.cloud.workersUrl).then(() =>
     BaseCache.open(job.slug, job.workspace),
   );
-  // Awaited below, unless the function returns before that.
+  // The result is awaited below. This prevents an unhandled rejection if the function returns before that.
   cache.catch(() => undefined);
   let index: BrainIndex | null = null;
   try {
     index = await readIndex(job);
   } catch (error) {
     job.result.errors.push(`index: ${errorMessage(error)}`);
-    // The cloud itself refused, so it can still be asked for each file.
+    // If the cloud itself refused, it can still be asked for each file.
     if (!isRefusal(error)) return null;
   }
   const latestIndex = latestIndexOf(job, index);

@@ -17,8 +17,8 @@ export function readSyncRemovedBugKeys(workspace: string, bugLogPath: string): P
 }
 
 /**
- * Call this before writing the file. After a crash in between, a teammate's rows would otherwise count as the
- * session's.
+ * Records which rows of a bug log the sync adds and removes. Call this before writing the file. After a crash in
+ * between, a teammate's rows would otherwise count as the session's.
  */
 export async function noteSyncedBugRows(
   workspace: string,

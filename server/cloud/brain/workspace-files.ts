@@ -31,8 +31,8 @@ export async function readSyncedFile({ place }: Pick<SyncedFile, "place">): Prom
 }
 
 /**
- * Replaces the text that the decision was based on. Returns false if the file has changed since, or if the sync was
- * aborted.
+ * Writes the text, unless the file no longer has the `known` one or the sync was aborted. Returns whether it was
+ * written.
  */
 export function writeSyncedFile(
   { workspace, key, place }: SyncedFile,
@@ -68,7 +68,10 @@ async function makeFolders(workspace: string, folder: string): Promise<void> {
   }
 }
 
-/** Saves the losing text in a copy next to its file. An existing copy is enough, because a failed sync is repeated. */
+/**
+ * Saves the losing text in a copy next to its file, unless there is such a copy already. A failed sync is repeated, and
+ * would otherwise save the text again.
+ */
 export async function saveConflictCopy(
   { workspace, key }: Pick<SyncedFile, "workspace" | "key">,
   text: string,

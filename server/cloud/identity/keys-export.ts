@@ -149,7 +149,7 @@ const PERMISSIONS = 0o777;
 const OTHERS_WRITE = 0o022;
 const STICKY = 0o1000;
 
-/** Refuses a folder in which other users can write, because they could replace the file. */
+/** Refuses a folder in which other users could replace the file. */
 export async function checkExportDir(dir: string): Promise<{ refuse?: string }> {
   const stats = await stat(dir).catch(() => null);
   if (!stats) return { refuse: `${dir} does not exist.` };

@@ -66,7 +66,8 @@ export async function startLoopbackServer({
     settle = resolve;
   });
   const server = createServer(async (request, response) => {
-    // Every account of this machine can read the state, because it is in the URL that the browser was started with.
+    // Refuse other accounts of this machine. They can read the state, because it is in the URL that the browser was
+    // started with.
     if (!(await callers.mayCall(request))) {
       response.writeHead(403, { "content-type": "text/plain; charset=utf-8" }).end(STRANGER_SENTENCE);
       return;

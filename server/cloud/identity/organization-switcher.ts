@@ -126,7 +126,7 @@ export async function switchOrganization(wanted: Switch): Promise<SwitchResult> 
     return { ok: false, error: "Switching organizations needs the login Keychain, and it is not available." };
   const known = config.clientOrganizations?.[organization];
   const token = getOrgBrainToken(organization);
-  // Otherwise we would keep using a token that the cloud refuses.
+  // Only claim a new token if there is none, or if the cloud refuses the stored one.
   if (known && token && !(await isTokenRefusedBy(known.workersUrl, token)))
     return activate(config, organization, known);
   try {

@@ -24,8 +24,8 @@ const NO_BOX =
   "This system has no secure storage available, so Plenara will not encrypt the Quellan session — and it will not write it unencrypted. Sign in again once a keychain is available.";
 
 /**
- * Throws if no session can be stored here. Call this before a sign-in, because that replaces this machine's
- * credentials.
+ * Throws if no session can be stored here. Call this before a sign-in, because the sign-in replaces this machine's
+ * credentials even if its session can't be stored.
  */
 export async function assertCanKeepSession(box: SecretBox): Promise<void> {
   if (!box.available()) throw new Error(NO_BOX);

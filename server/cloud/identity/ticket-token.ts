@@ -46,7 +46,10 @@ function messageOf(body: unknown): string {
   return [inner, body.message].find((text) => typeof text === "string") ?? "unexpected response";
 }
 
-/** Gets a token for tickets and time tracking, unless the user doesn't want one from the sign-in. Never throws. */
+/**
+ * Gets a token for tickets and time tracking. Without a new sign-in, does so only if this machine has none and the user
+ * hasn't disconnected the service. Never throws.
+ */
 export async function claimTicketServiceToken({
   accessToken,
   deviceId,

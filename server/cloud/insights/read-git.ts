@@ -7,7 +7,10 @@ export async function readGit(folder: string, args: readonly string[]): Promise<
   return explainGitErrors(folder, async () => ((await gitFind(folder, args, LIMITS)) ?? "").trimEnd());
 }
 
-/** Explains git's errors to the user, who decides from such an answer what can be deleted. */
+/**
+ * Throws git's errors as messages for the user. An empty answer instead could make the user delete something that
+ * contains work.
+ */
 export async function explainGitErrors<T>(folder: string, look: () => Promise<T>): Promise<T> {
   try {
     return await look();

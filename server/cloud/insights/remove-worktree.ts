@@ -19,7 +19,7 @@ import { explainGitErrors } from "./read-git.js";
 
 type Answer = { ok: boolean; message: string };
 
-/** Removes a worktree that contains nobody's work. */
+/** Removes a worktree. Refuses if work would be lost. */
 export async function removeWorktree(ctx: AgentsContext, { path }: { path: string }): Promise<Answer> {
   const repo = await repositoryOf(ctx, path);
   if (!(await entryExists(path))) {
@@ -86,7 +86,10 @@ async function repositoryOf({ registry }: AgentsContext, path: string): Promise<
   return null;
 }
 
-/** Removes only this entry. Git's own clean-up would also remove entries of folders whose disk isn't connected. */
+/**
+ * Removes git's entry of a worktree whose folder no longer exists. Git's own clean-up would also remove the entries of
+ * folders whose disk isn't connected.
+ */
 async function forget(repo: string | null, path: string): Promise<Answer> {
   if (!repo) return { ok: true, message: "Nothing at that path." };
   const args = ["worktree", "remove", "--force", "--end-of-options", path];

@@ -20,7 +20,10 @@ export async function listSuggestions(ctx: AgentsContext, machine = hostname()) 
   return { ...answer, suggestions, otherMachines, cloudDisabled: false };
 }
 
-/** Suggestions about a machine's folders are only useful on that machine. */
+/**
+ * Checks whether a suggestion is for this machine. Suggestions about a machine's folders are only useful on that
+ * machine.
+ */
 function concerns({ category, machine_id: machine }: Suggestion, own: string): boolean {
   const shortName = (name: string) => name.split(".")[0]?.trim();
   return category !== "project" || !machine || shortName(machine) === shortName(own);

@@ -44,7 +44,7 @@ const CODES: Record<number, RpcErrorCode> = {
 /** Turns a refusal by the cloud into an error with the cloud's own words. Returns other errors unchanged. */
 export function brainRefusalToRpcError(error: unknown): unknown {
   if (!isRefusal(error)) return error;
-  // The cloud's message would be about its database.
+  // Don't show the cloud's message, because it is about its database.
   if (error.mayHaveHappened) return new RpcError("BAD_GATEWAY", "Voxbury could not store this. Try again.");
   const code = CODES[error.status];
   if (!code) return error;

@@ -143,7 +143,7 @@ export class MemoryCloudClient {
   approve = (id: string): Promise<Ok> => this.decide("approve", id);
   reject = (id: string): Promise<Ok> => this.decide("reject", id);
 
-  /** The cloud needs minutes for these changes, and is sometimes too busy for them. */
+  /** Waits for minutes and retries, because the cloud is slow with these changes and sometimes too busy for them. */
   private changeEntry<T extends object>(method: string, path: string, body?: unknown): Promise<T> {
     const change = () => this.send<T>(method, path, { body, silenceMs: CLOUD_LONG_LIMIT_MS });
     return retryWhileOverloaded(change, this.overloadRetryMs);
@@ -182,7 +182,7 @@ export async function retryWhileOverloaded<T>(
       return await change();
     } catch (error) {
       if (!(error instanceof Error && error.message.includes("D1 DB is overloaded"))) throw error;
-      // Otherwise all machines would retry at the same moment.
+      // Wait for a random time. Otherwise all machines would retry at the same moment.
       await wait(waitMs * (1 + Math.random() / 2));
     }
   }

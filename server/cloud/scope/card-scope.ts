@@ -79,12 +79,12 @@ export const traceCommits: ScopeServices["traceCommits"] = ({ commits, ...card }
     })),
   );
 
-/** The same for the pull request that merged a card. Never throws. */
+/** Links the pull request that merged a card to the card's scope items. Never throws. */
 export function tracePullRequest({ url, ...card }: Card & { url: string }): Promise<void> {
   return traceLinks(card, "pull request trace", [{ kind: "pr", ref: url, title: url, prState: "merged" }]);
 }
 
-/** The same for work that was merged before the user confirmed an item. Never throws. */
+/** Links work that was merged before the user confirmed an item to the card's scope items. Never throws. */
 export async function traceKeptWork(card: Card): Promise<void> {
   await traceLinks(card, "trace of earlier work", await keptCardWork(card.slug, card.cardId));
 }

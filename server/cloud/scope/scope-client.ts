@@ -43,7 +43,10 @@ export class ScopeClient {
     return askCloud(this.access, this.path, scopeStateSchema, { signal, tell: DESCRIBE_REFUSAL });
   }
 
-  /** After a lost answer, a second request would be refused, because the first one has created a new version. */
+  /**
+   * Saves a new version of the scope. If the response gets lost, `makeOnce` looks for that version, because the cloud
+   * would refuse to save it again.
+   */
   save(body: { doc: ScopeDocument; fileName: string }): Promise<unknown> {
     const { data: doc } = scopeDocumentSchema.safeParse(body.doc);
     return makeOnce<unknown>(this.access, {

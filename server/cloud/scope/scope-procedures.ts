@@ -213,7 +213,7 @@ function toRpcError(error: unknown): unknown {
   }
   if (trouble === "silent" || status >= 500)
     return new RpcError("INTERNAL_SERVER_ERROR", "Voxbury could not be reached. Try again in a minute.");
-  // Details that the page needs to suggest a solution, such as the items that would lose their links.
+  // `payload` has the details that the page needs to suggest a solution, such as the items that would lose their links.
   const { error: _, cause: type, ...payload } = isObject(body) ? body : {};
   const code = REFUSALS[status] ?? "BAD_REQUEST";
   return new RpcError(code, message, typeof type === "string" && type ? { ...payload, type } : undefined);

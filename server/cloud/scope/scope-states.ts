@@ -3,7 +3,10 @@ import { isFresh } from "../../lib/fresh.js";
 import type { CloudAccess } from "../../store/context.js";
 import { ScopeClient } from "./scope-client.js";
 
-/** Every open board and card asks again and again, and each answer contains the whole scope. */
+/**
+ * How long a project's scope is reused. Every open board and card asks for it repeatedly, and each answer contains all
+ * of it.
+ */
 const KEPT_MS = 10_000;
 
 interface Answer {

@@ -28,12 +28,12 @@ export function isDismissal(entry: ScopeSuggestion | ScopeDismissal): entry is S
   return "dismissed" in entry;
 }
 
-/** For badges. An unreadable file counts as empty. */
+/** Returns the suggestions to show. An unreadable file counts as empty. */
 export async function readScopeSuggestions(slug: string): Promise<ScopeSuggestions> {
   return (await readJsonFile<ScopeSuggestions>(getScopeSuggestionsPath(slug))) ?? {};
 }
 
-/** For decisions. Throws if the file can't be read, because it may contain a dismissal. */
+/** Throws if the file can't be read, because it may contain a dismissal. */
 export async function isSuggestionDismissed(slug: string, cardId: string): Promise<boolean> {
   const { value } = await readStateFile<ScopeSuggestions>(getScopeSuggestionsPath(slug));
   const entry = value && Object.hasOwn(value, cardId) ? value[cardId] : undefined;
@@ -55,7 +55,10 @@ async function changeEntry(slug: string, cardId: string, change: (earlier: Entry
   );
 }
 
-/** Stores the team cloud's suggestion for a card, unless the user has dismissed it while the cloud was working. */
+/**
+ * Replaces a card's suggestion with the team cloud's new one, or removes it if that is null. Does nothing if the user
+ * has dismissed it while the cloud was working.
+ */
 export async function suggestScope(
   slug: string,
   cardId: string,
@@ -86,7 +89,10 @@ export async function keptCardWork(slug: string, cardId: string): Promise<CardWo
   return entry && !isDismissal(entry) ? (entry.work ?? []) : [];
 }
 
-/** Removes an item from a card's suggestion, because the card is now linked to it. Other suggested items stay. */
+/**
+ * Removes an item from a card's suggestion, because the card is now linked to it. Other suggested items stay. Also
+ * removes a dismissal.
+ */
 export async function settleSuggestion(slug: string, cardId: string, itemId: string): Promise<void> {
   await changeEntry(slug, cardId, (earlier) => {
     if (!earlier || isDismissal(earlier)) return undefined;

@@ -20,7 +20,7 @@ export interface MigrationOptions {
   apply: boolean;
   scanRoot?: string;
   homeSkerrow?: string;
-  /** Only these folders. */
+  /** Migrates only these folders. Defaults to all that `discoverSkerrowDirs` finds. */
   skerrowDirs?: readonly string[];
   includeOptedOut?: boolean;
   includeActivityLog?: boolean;
@@ -45,7 +45,7 @@ export interface MigrationOutcome {
   skipped: boolean;
   applied: boolean;
   sent: number;
-  /** The number of texts that an admin has removed from the brain. */
+  /** The number of texts that the team cloud refused, because an admin has removed them from the brain. */
   refused: number;
   enqueued: number;
   deduped: number;
@@ -121,8 +121,8 @@ export async function migrateSkerrowData(
     if (outcome.excluded || snippets.length === 0) continue;
     const hash = digestOf(snippets.join(" "));
     const sent = ownValue(record, skerrowDir);
-    // Another organization's cloud may have got these texts, and this one needs them, too. The folder may be removed
-    // next.
+    // Send the texts again if another organization's cloud got them. This cloud needs them, too, because the folder may
+    // be removed next.
     const isOfAnother = cloud && sent?.cloud && sent.cloud !== cloud;
     outcome.skipped = sent?.hash === hash && !isOfAnother;
     if (outcome.skipped || !options.apply || !options.cloud) continue;

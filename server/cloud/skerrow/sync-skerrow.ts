@@ -68,7 +68,7 @@ export async function syncSkerrow({
   const path = getSkerrowSyncPath(slug);
   const address = normalizeWorkersUrl(cloud.workersUrl);
   const last = await readJsonFile<SyncState>(path);
-  // Another organization's cloud has none of these texts.
+  // Start over for another organization's cloud, because it has none of these texts.
   const state = last?.cloud === undefined || last.cloud === address ? last : null;
   const hash = digestOf(snippets.join(" "));
   if (state?.hash === hash) return { ...nothing, total, skipped: true };

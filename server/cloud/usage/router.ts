@@ -127,7 +127,7 @@ function changeUsers<T extends object>(
 const reissueToken = (ctx: AgentsContext, user: { tokenHash: string }) =>
   changeUsers<{ token: string }>(ctx, "POST", `${userPath(user)}/reissue`);
 
-/** If the answer with a new member's token got lost, the next attempt issues another token. */
+/** Adds a member. If the response with their token gets lost, the next attempt issues another token. */
 function createUser(ctx: AgentsContext, input: { name: string; email?: string; role?: AdminUser["role"] }) {
   const isMade = ({ name, email }: AdminUser) =>
     isSameText(name, input.name) && isSameText(email, input.email);

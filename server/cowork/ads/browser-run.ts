@@ -79,8 +79,8 @@ export function workInBrowser(use: BrowserUse, { system, user, timeoutMs }: AdsR
 }
 
 /**
- * Writes the configuration with the agent's only server. It has a server of its own, because another agent may be using
- * the user's.
+ * Writes the configuration with the server through which the agent controls its browser. The agent doesn't use the
+ * user's own server for this, because another agent may be using it.
  */
 async function browserServer(chrome: string): Promise<string> {
   const path = getBrowserConfigPath();
@@ -90,7 +90,7 @@ async function browserServer(chrome: string): Promise<string> {
     `--executablePath=${chrome}`,
     "--no-file-navigations",
   ]);
-  // An agent loads other tools through a search tool, which it doesn't have here.
+  // `alwaysLoad`, because agents otherwise load a server's tools through a search tool, which this agent doesn't have.
   await writeJsonFile(path, { mcpServers: { "chrome-devtools": { ...server, alwaysLoad: true } } });
   return path;
 }

@@ -42,7 +42,10 @@ export async function signIn(): Promise<{ opened: true }> {
 const failure = (error: unknown, otherwise: string) =>
   new RpcError("INTERNAL_SERVER_ERROR", errorMessage(error) || otherwise);
 
-/** Returns the findings, which takes minutes. The item exists from the beginning. */
+/**
+ * Audits an account's conversion actions and returns the findings, which takes minutes. The item exists from the
+ * beginning.
+ */
 export async function auditAccount(ctx: Context, request: Account) {
   const { accountId, accountName, authUser } = request;
   const { itemId, result } = await awaitTrackedRun(ctx, {
@@ -132,8 +135,8 @@ async function beginBuild(ctx: Context, fromPlan: string): Promise<Started> {
     type: "ads",
     title: `${accountName || accountId} · Google Ads built (paused)`,
     input: { kind: "ads-build", accountId, authUser, fromPlan },
-    // A build starts from its plan. A failed one must not be repeated directly, because its campaigns would then exist
-    // twice.
+    // Don't let the user repeat a failed build directly, because its campaigns might then exist twice. They can start
+    // it again from its plan.
     request: null,
     work: (report) =>
       runAdsBuild({ accountId, authUser, plan: { accountName, campaigns } }, report).finally(() =>

@@ -8,7 +8,7 @@ import { withBrowserLock } from "./browser-lock.js";
 import { chromeForAds } from "./browser-needs.js";
 import { adsProfileDir, closeHolder, endLeftOverAgents, holderOfProfile } from "./browser-profile.js";
 
-/** A browser that can't open a window has ended by then. */
+/** A browser that can't open a window ends within this time. */
 const OPENING_MS = 1_000;
 const CLOSING_LIMIT_MS = 5_000;
 
@@ -25,10 +25,10 @@ export function openSignInWindow(url: string): Promise<void> {
     const profile = adsProfileDir();
     await endLeftOverAgents();
     const holder = await holderOfProfile(profile);
-    // If a sign-in window is already open, Chrome adds a tab to it.
+    // Only close an agent's browser. If a sign-in window is already open, Chrome adds a tab to it.
     if (holder?.isRemoteControlled) await closeHolder(holder);
     await mkdir(profile, { recursive: true, mode: 0o700 });
-    // Agents' browsers use the same options. Without them, they couldn't read the cookies of this sign-in.
+    // Agents' browsers use the same options. With different ones, they couldn't read the cookies of this sign-in.
     const keys = ["--password-store=basic", "--use-mock-keychain"];
     const child = spawn(chrome, [`--user-data-dir=${profile}`, "--no-first-run", ...keys, url], {
       stdio: "ignore",

@@ -39,8 +39,8 @@ export async function getBrandProfile(cloud: CloudAccess, clientSlug: string): P
 }
 
 /**
- * Replaces the whole profile. A form sends only the fields that the user changed, with the values from before in
- * `began`. All other fields keep what is stored by now.
+ * Saves a profile. If `began` has the values from before the user's edit, only the user's changes are saved. Otherwise
+ * the whole profile is replaced.
  */
 export async function saveClientBrand(
   cloud: CloudAccess,

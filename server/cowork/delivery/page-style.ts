@@ -50,7 +50,7 @@ export function styledPage(html: string): string {
   return withHead(html, pageHead(html, currentBrand()));
 }
 
-/** Empty if the page already has a title. */
+/** Returns the first heading as the page's title. Empty if the page already has a title. */
 function titleOf(html: string): string {
   const { title, text } = readHtml(html, { markdown: true });
   return title ? "" : wordsOfMarkdown(/^#+ (.+)$/m.exec(text)?.[1] ?? "");

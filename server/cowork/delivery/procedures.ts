@@ -30,7 +30,10 @@ function joinRunning<T>(running: Map<string, Promise<T>>, key: string, start: ()
   return work;
 }
 
-/** The running deliveries. A delivery takes minutes, and a window that is opened again requests it once more. */
+/**
+ * The running deliveries. A delivery takes minutes, so a window that was opened again and requests it once more joins
+ * the running one.
+ */
 const deliveries = new Map<string, Promise<DeliveryResult>>();
 const exportsUnderWay = new Map<string, Promise<void>>();
 const savedFiles = new Map<string, Promise<SavedFile>>();
@@ -52,7 +55,7 @@ export async function deliverRunResult(
   return joinRunning(deliveries, `${itemId} ${content}`, () => deliver(ctx, item, session, choice));
 }
 
-/** Returns the name for recipients. Older runs only have a title, which their user may have changed. */
+/** Returns the name that recipients see. Older runs only have the item's title, which the user may have changed. */
 function nameOf(item: Readonly<CoworkItem>): string {
   return (item.kind === "chip-run" && item.input.chipLabel) || item.title;
 }

@@ -47,7 +47,7 @@ interface FeedbackCard {
   designLink?: DesignLink;
 }
 
-/** Returns clients' feedback on designs that nobody has worked on yet. */
+/** Returns clients' feedback on designs, unless somebody has already started to work on it. */
 export async function listDnaReviews(ctx: CoworkContext): Promise<{ slug: string; reviews: FeedbackCard[] }> {
   const slug = await ctx.newDesigns.ensureProject();
   const cards = await (await ctx.getBoardManager(slug)).getCards(FEEDBACK_COLUMN);

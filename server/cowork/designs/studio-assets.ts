@@ -29,7 +29,10 @@ export const LOST_ASSET = "The server restarted, so this job is no longer tracke
 const TITLE_LENGTH = 80;
 /** Films take the longest, and a job may wait in a queue. The result is already paid for, so we wait for hours. */
 const TIMES = { timeoutMs: 6 * 60 * 60_000, pollMs: 2_000 };
-/** After a start of the server, it takes a moment until the organization's connections are available. */
+/**
+ * How long to wait for the studio after a start of the server, because the organization's connections aren't available
+ * at once.
+ */
 const STUDIO_PATIENCE_MS = 5 * 60_000;
 const STUDIO_POLL_MS = 5_000;
 

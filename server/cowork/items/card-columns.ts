@@ -6,7 +6,7 @@ import { FILES_AT_ONCE, mapInParallel } from "../../store/trust/map-in-parallel.
 
 /** All requests within this time share one read of the board, including those of other windows. */
 const SHARED_MS = 2_000;
-/** How often to read a card outside of the list. It is in Done or in the trash, where cards rarely move. */
+/** How often to read a card that isn't in the list. It is in Done or in the trash, where cards rarely move. */
 const ASK_AGAIN_MS = 60_000;
 /** How long to wait for a team cloud that doesn't respond, because the states of other boards wait too. */
 const PATIENCE_MS = 3_000;
@@ -51,7 +51,7 @@ export class CardColumns {
     const cards = await board.getCards(undefined, query).catch(() => null);
     if (!cards) return;
     this.active = new Map(cards.map(({ id, columnId }) => [id, columnId]));
-    // If a card leaves the list again, it must be read at once.
+    // Forget what was read about these cards one by one. If a card leaves the list again, it must be read at once.
     for (const id of this.active.keys()) this.elsewhere.delete(id);
   }
 

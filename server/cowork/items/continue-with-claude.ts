@@ -28,7 +28,10 @@ export function continueWithClaude(ctx: CoworkContext, request: HandOff): Promis
   });
 }
 
-/** Throws if the item already has a chat. That chat could no longer be reached, and two agents would be working. */
+/**
+ * Throws if the item already has a chat. With a second one, the first could no longer be reached, and two agents would
+ * work on the same result.
+ */
 async function assertNoChat(ctx: CoworkContext, itemId: string): Promise<void> {
   const item = await (await ctx.getCoworkerStore()).get(itemId);
   if (!item) throw new Error(`CoworkerItem not found: ${itemId}`);

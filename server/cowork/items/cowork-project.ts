@@ -24,7 +24,7 @@ export function ensureCoworkProject(registry: ProjectRegistry): Promise<string> 
   return withNamedLock("cowork-project", async () => {
     const folder = getCoworkRepoDir();
     const first = await seedRepository(folder, SEED);
-    // Every run starts from this branch, and an agent without restrictions may have committed to it.
+    // Reset the branch from which every run starts, because an agent without restrictions may have committed to it.
     await pinBranch(folder, COWORK_BASE_REF, first);
     // If this fails, runs only list a few files too many.
     await addExcludeEntries(folder, EXCLUDED).catch(() => undefined);

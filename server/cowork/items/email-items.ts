@@ -93,7 +93,7 @@ export async function updateEmailDraft(
 
 type Outcome = Awaited<ReturnType<CoworkContext["mailDrafts"]["saveGmailDraft"]>>;
 
-/** Saves a mail as a draft in Gmail. Replaces its earlier draft, because the user could send the wrong one. */
+/** Saves a mail as a draft in Gmail. Replaces its earlier draft, otherwise the user could send the wrong one. */
 export function saveEmailDraft(
   ctx: CoworkContext,
   { id, mayReplaceChanged = false }: { id: string; mayReplaceChanged?: boolean | undefined },
@@ -115,7 +115,7 @@ function ownDraftOf({ gmailDraftId, gmailDraftMessageId }: NonNullable<Item["lin
   return typeof gmailDraftId === "string" ? { draftId: gmailDraftId, messageId } : undefined;
 }
 
-/** Returns that draft and those of the items before it, newest first. */
+/** Returns the Gmail drafts of an item and of the items before it, newest first. */
 function draftsOf(links: Item["links"]) {
   const own = ownDraftOf(links);
   const former = formerDrafts.parse(links?.formerDrafts) ?? [];
@@ -126,7 +126,7 @@ export function sendEmail(ctx: CoworkContext, { id }: { id: string }): Promise<I
   return handOver(ctx, id, "sendEmail", sendGmailEmail);
 }
 
-/** The app never sends mails. */
+/** Always fails, because the app never sends mails. */
 async function sendGmailEmail(): Promise<Outcome> {
   const error = "Sending from the coworker isn't available yet — save to Gmail drafts and send from Gmail.";
   return { ok: false, error };

@@ -7,7 +7,9 @@ export type ItemState = Pick<CoworkItem, "id" | "type" | "title" | "status" | "i
 /** Cached by item, because an item stays the same object until it changes. */
 const states = new WeakMap<Readonly<CoworkItem>, Readonly<ItemState>>();
 
-/** Returns the states of all items, for every screen except Cowork's. The items themselves are megabytes. */
+/**
+ * Returns the states of all items. Every screen except Cowork's uses them, because the items themselves are megabytes.
+ */
 export async function listItemStates({
   getCoworkerStore,
 }: Pick<CoworkContext, "getCoworkerStore">): Promise<Readonly<ItemState>[]> {

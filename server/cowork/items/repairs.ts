@@ -72,7 +72,10 @@ function hasGoneOut(output: unknown, links: CoworkerLinks | undefined): boolean 
   return Boolean(publishedUrl || portalUrl || links?.exports?.length);
 }
 
-/** Doesn't ask the user to repeat a build that may already have created campaigns. */
+/**
+ * Returns the error for an interrupted run. Doesn't ask the user to repeat a build that may already have created
+ * campaigns.
+ */
 const interruptedRunError = ({
   kind,
   accountId = "",

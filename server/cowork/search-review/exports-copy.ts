@@ -5,8 +5,8 @@ import { typedFolder } from "../../lib/typed-folder.js";
 const MAX_BYTES = 50 * 1024 * 1024;
 
 /**
- * Copies the tables and text files in a folder, without its subfolders. Returns their number. The agent only gets these
- * copies and no other files, because it reads pages by strangers.
+ * Copies up to 50 MB of tables and text files from a folder, without its subfolders. Returns the number of copies. The
+ * agent gets no other files, because it reads pages by strangers.
  */
 export async function copyExports(from: string, into: string): Promise<number> {
   const folder = typedFolder(from);

@@ -110,10 +110,10 @@ async function saveExport({ text, tables }: PerformanceExport, folder: string): 
   await writeFile(join(folder, PERFORMANCE_FILE), `${text}\n\n${tables}`);
 }
 
-/** Returns restrictions for the agent, because it reads pages by strangers. */
+/** Returns the options that restrict the agent, because it reads pages by strangers. */
 async function confinement(source: ReviewSource, runId: string, runDir: string): Promise<HeadlessOptions> {
   if (source === "mcp") {
-    // The account's tools don't work with the restrictions for chips.
+    // Only restrict the tools, because the account's tools don't work with the restrictions for chips.
     return { tools: [...GSC_TOOLS, ...WEB_TOOLS], usersServers: true };
   }
   const tools = source === "files" ? [...FILE_TOOLS, ...WEB_TOOLS] : WEB_TOOLS;

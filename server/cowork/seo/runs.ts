@@ -122,7 +122,8 @@ async function findDestinations(input: MapBuildInput, report: (line: string) => 
   const { csv } = await inMapThread("scriptMap", filesOf(input), site);
   const built = await runRedirectMapBuild(urls, csv, site, { onProgress: report });
   if (built.error !== undefined) throw new Error(built.error);
-  // Visitors use the address that the user entered, not the name that the archive had for it.
+  // Write the rules for the addresses that the user entered, because visitors don't use the ones with the names from
+  // the archive.
   const handedIn = new Map(urls.map((url, index) => [url, dead[index] ?? url]));
   const sourceOf = ({ source = "" }: CsvRow) => handedIn.get(source) ?? handedIn.get(`/${source}`) ?? source;
   const importRows = built.importRows.map((row) => ({ ...row, source: sourceOf(row).replace(/^\//, "") }));

@@ -6,7 +6,7 @@ export interface ChangedFile {
   path: string;
 }
 
-/** Makes git skip these folders, which also saves time. */
+/** Makes git skip installed packages, which also saves time. */
 const WITHOUT_PACKAGES = ["--", ".", ":(exclude,glob)**/node_modules/**"];
 
 /** Git's errors for a folder without a repository, and for a repository without a commit. */

@@ -52,8 +52,8 @@ export async function findStartCommits(
 }
 
 /**
- * Returns the files that have changed since then, committed or not. Leaves out files that the sync of the team's memory
- * put there.
+ * Returns the files that have changed since the given commits, committed or not. Leaves out files that the sync of the
+ * team's memory put there.
  */
 export async function filesSince(beginnings: readonly StartCommit[], limit: number): Promise<ChangedFile[]> {
   const found = await Promise.all(
@@ -67,7 +67,7 @@ export async function filesSince(beginnings: readonly StartCommit[], limit: numb
 }
 
 /**
- * Cached by the session's folder, because the page asks every few seconds, and finding these commits takes several
+ * The start commits by session folder. Cached, because the page asks every few seconds, and finding them takes several
  * processes.
  */
 const known = new Map<string, Promise<StartCommit[]>>();

@@ -115,7 +115,10 @@ function mayStillCome(ctx: CoworkContext, session: Readonly<SessionRecord>): boo
   return session.state === "idle" ? isCardLocked(session.taskId) : mayBeFound(ctx, session);
 }
 
-/** Reads a file of a finished design from its branch. Null if the session's folder still exists. */
+/**
+ * Reads a file of a finished design from its branch. Null if the session's folder still exists, or if the file can't be
+ * read from the branch.
+ */
 async function fromBranch(
   { registry }: CoworkContext,
   slug: string,

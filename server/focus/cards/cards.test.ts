@@ -124,7 +124,7 @@ describe("a session's own worktree", () => {
     );
   });
 
-  it("is restored from the branch that its agent renamed, unless that is in use", async () => {
+  it("is restored from the branch that its agent renamed, unless that branch is in use", async () => {
     await open();
     const { path } = await create("fix");
     await git(path, "branch", "-q", "-m", "feature/pay");
@@ -213,7 +213,7 @@ describe("a session's card", () => {
     });
   });
 
-  it("isn't adopted if it is being started on the board", async () => {
+  it("isn't adopted while it is being started on the board", async () => {
     const cardId = await addCard();
     let start = () => {};
     const isReady = new Promise<void>((resolve) => {

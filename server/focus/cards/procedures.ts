@@ -26,12 +26,12 @@ export const cardProcedures = {
       }),
     )
     .mutation(({ ctx, input }) => moveToWorktree(ctx, input)),
-  /** Null if the session's worktree exists. Each open page polls this. */
+  /** Null unless the session's worktree has been removed. Each open page polls this. */
   lostWorktree: onSession.query(async ({ ctx, input }) => {
     const store = await ctx.getFocusStore();
     const session = await store.get(input.sessionId);
     const lost = session && (await lostWorktree(session, () => ctx.registry.list()));
-    // The session's agent may have switched to another branch, or renamed its own.
+    // Record the branch again, because the session's agent may have renamed it or switched to another one.
     if (session && !lost) await recordWorktree(store, session).catch(() => undefined);
     return lost;
   }),
@@ -76,7 +76,8 @@ async function moveToWorktree(
   const others = (await store.list()).filter(({ id }) => id !== sessionId);
   const worktree = await withFileErrors(() => createFocusWorktree(workingProjectDir, wanted, others));
   return (await ctx.getFocusManager()).inTurn(sessionId, async () => {
-    // Creating the files may have taken minutes, and the session may have been started in its old folder since.
+    // Check again, because creating the files may have taken minutes, and the session may have been started in its old
+    // folder since.
     await endedSession(ctx, sessionId);
     await recordWorktree(store, await store.updateSetup(sessionId, { workingProjectDir: worktree.path }));
     return worktree;

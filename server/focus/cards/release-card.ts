@@ -17,13 +17,14 @@ export async function releaseCard(
   await ctx.timeAutoLog.takenOver(board.slug, cardId, async () => {
     await move();
     const card = await board.getCard(cardId).catch(() => null);
-    // Older links of adopted cards don't have the card's time at the start.
+    // Older links of adopted cards don't have the card's time at the start, so we don't know how much was added.
     return card && cardTimeMsAtStart !== undefined ? cardWorkedMs(card, cardTimeMsAtStart, Date.now()) : 0;
   });
 }
 
 /**
- * The same for a card that stays in its column. Never throws, because the session no longer tracks the card by then.
+ * Like `releaseCard`, for a card that stays in its column. Never throws, because the session no longer tracks the card
+ * by then.
  */
 export async function releaseUnmovedCard(
   ctx: FocusContext,

@@ -62,13 +62,13 @@ export async function adoptCard(
   assertTracksNone(session);
   await assertProject(ctx, slug);
   await assertMayChangeCard(ctx, session, slug);
-  // The lock waits for a start of the card that is in progress, so that we know about its agent.
+  // Wait for the card's lock, because the card may just be starting on the board, and we must notice its agent.
   return withCardLock(cardId, async () => {
     const board = await ctx.getBoardManager(slug);
     const card = await assertAdoptable(ctx, slug, await board.getCard(cardId));
     const store = await ctx.getFocusStore();
     const adopted = await store.mutate(sessionId, (current) => {
-      // Another window may have chosen another card in the meantime.
+      // Check again, because another window may have chosen another card in the meantime.
       assertTracksNone(current);
       const cardTimeMsAtStart = card.totalTimeMs ?? 0;
       current.cardLink = { projectSlug: slug, cardId, adopted: true, cardTimeMsAtStart };
@@ -129,7 +129,7 @@ export async function completeTrackedCard(
   const { cardLink } = await existing(ctx, sessionId, "Session not found");
   if (!cardLink) throw noCard();
   return withCardLock(cardLink.cardId, async () => {
-    // Another window may have completed it in the meantime.
+    // Check again, because another window may have completed the card in the meantime.
     const session = await existing(ctx, sessionId, "Session not found");
     if (session.cardLink?.cardId !== cardLink.cardId) throw noCard();
     return { ok: true, ...(await complete(ctx, session, cardLink)) };
@@ -140,7 +140,10 @@ function noCard(): RpcError {
   return new RpcError("BAD_REQUEST", "Session has no tracked card");
 }
 
-/** Returns the card's unmerged work, which an agent may have started on the board before the session took the card. */
+/**
+ * Moves the card to Done and clears the session's link to it. Returns the card's unmerged work, which an agent may have
+ * started on the board before the session took the card.
+ */
 async function complete(
   ctx: FocusContext,
   session: FocusSession,
@@ -164,7 +167,8 @@ async function complete(
     );
   await (await ctx.getFocusStore()).clearCardLink(session.id);
   try {
-    // The session's end or the maintenance may have moved the card back to the backlog at the same time.
+    // Check the column again, because the session's end or the maintenance may have moved the card back to the backlog
+    // at the same time.
     const now = await board.getCard(cardId);
     if (now && now.columnId !== DONE_COLUMN) await toDone();
   } catch (error) {

@@ -22,7 +22,10 @@ import { toProjectSlug } from "../../store/projects/project-metas.js";
 import type { FocusContext } from "../context.js";
 import type { TrackedCardOps } from "../manager/tracked-cards.js";
 
-/** A session starts without this check if the team cloud takes longer than this to answer. */
+/**
+ * If the team cloud takes longer than this to answer, the session starts without knowing whether a colleague works on
+ * its card.
+ */
 const LOOK_LIMIT_MS = 3_000;
 
 async function openCard(
@@ -46,7 +49,7 @@ export async function assertCardIsFree(ctx: FocusContext, sessionId: string): Pr
     const session = await openCard(ctx, link);
     if (!session) return;
     await assertNobodyElseWorks(ctx, { session });
-    // If the card deploys to a client's website, no other agent may be working there.
+    // If the card deploys to a client's website, check that no other agent works there.
     (await ctx.deploys.holdSite(session))?.release();
   };
   const looked = look().catch((error: unknown) => {
@@ -67,7 +70,7 @@ export async function nameTrackedCard(
   if (!session?.project.cloudSynced) return;
   await changeLink(ctx, sessionId, link, ({ isAtWork = false }) => ({ isAtWork }));
   const assignment = await findAssignment(ctx, session, "starting").catch((error: unknown) => {
-    // The card is assigned to somebody else. The session works on it anyway, but leaves that name.
+    // The card is assigned to somebody else. The session works on it anyway, but doesn't replace their name.
     if (error instanceof Refusal) return { write: async () => undefined };
     throw error;
   });
@@ -79,7 +82,7 @@ export async function nameTrackedCard(
   await changeLink(ctx, sessionId, link, () => ({ takenAs: [...takenAs], toldOfOther: undefined }));
 }
 
-/** Does nothing if the session no longer tracks the card. */
+/** Changes the session's link to the card. Does nothing if the session no longer tracks it. */
 async function changeLink(
   ctx: FocusContext,
   sessionId: string,
@@ -127,7 +130,8 @@ async function followTrackedCard(ctx: FocusContext, sessionId: string, link: Foc
   const { slug, project, card } = session;
   const { takenAs, toldOfOther, isAtWork } = focus.cardLink ?? {};
   const task = findOwnerTask(ctx, slug, card, {
-    // If the team cloud didn't answer, no name was written.
+    // If the team cloud didn't answer at the start, no name was written. Pass the user's name, so that it is written
+    // now.
     takenAs: takenAs ?? [(await nameHere(ctx, project)).owner],
     toldOfOther,
     folder: focus.workingProjectDir,
@@ -147,8 +151,8 @@ async function moveToBacklog(ctx: FocusContext, sessionId: string, { cardId }: F
 }
 
 /**
- * Whether this session may move the card back. On a shared board, a colleague may have started the card or taken it
- * over.
+ * Whether this session may move the card back to the backlog. On a shared board, it may not if a colleague has started
+ * the card or taken it over.
  */
 async function mayMoveBack(
   ctx: FocusContext,
@@ -162,7 +166,7 @@ async function mayMoveBack(
   return !isAssigned && (await whoseWork(ctx, session, card)).kind === "here";
 }
 
-/** What the session manager does with the cards that sessions track. */
+/** The operations on tracked cards that the session manager needs. */
 export function trackedCardOps(ctx: FocusContext): TrackedCardOps {
   return {
     async get(link) {

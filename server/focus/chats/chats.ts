@@ -115,7 +115,7 @@ export function createChats(store: FocusSessionStore): Chats {
     });
     if (!result.ok) return { text: "", error: result.error };
     if (result.sessionId && result.sessionId !== earlier)
-      // The chat may have been removed in the meantime.
+      // Ignore errors, because the chat may have been removed in the meantime.
       await store.setChildClaudeSession(session.id, child.id, result.sessionId).catch(() => undefined);
     return { text: result.text };
   }

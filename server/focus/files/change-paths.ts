@@ -68,7 +68,7 @@ async function isThere(path: string): Promise<boolean> {
 }
 
 /**
- * Whether the target is a different file. On disks that ignore case, "Readme" and "README" are the same file, and
+ * Whether the new name is already taken. On disks that ignore case, "Readme" and "README" are the same file, and
  * renaming it must work.
  */
 async function isOther(source: string, target: string): Promise<boolean> {

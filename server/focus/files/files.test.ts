@@ -85,7 +85,7 @@ describe("reading", () => {
     expect(await files.readFile({ sessionId, path: "f" })).toMatchObject({ kind: "text", ...expected });
   });
 
-  it("doesn't open pipes, however often it is asked, or broken symlinks", async () => {
+  it("refuses to open pipes, even many at once, and broken symlinks", async () => {
     await runProcess("mkfifo", [at("pipe")]);
     const asked = Array.from({ length: 6 }, () => files.readFile({ sessionId, path: "pipe" }));
     for (const { status, ...rest } of await Promise.allSettled(asked))
@@ -234,7 +234,7 @@ describe("formatting on save", () => {
     ["that is on", '{ "formatter": {} }', "Biome"],
     ["with comments that is off", '// no\n{ "formatter": { /* no */ "enabled": false } }', "Prettier"],
     ["with globs that is off", '{ "a": ["x/**", "**/y"], "formatter": { "enabled": false } }', "Prettier"],
-  ])("uses the nearest formatter, with a Biome %s", async (_, settings, name) => {
+  ])("uses the nearest formatter that is enabled, with a Biome %s", async (_, settings, name) => {
     await prettier("cat");
     mkdirSync(at("src"));
     writeFileSync(at("src/biome.json"), settings);

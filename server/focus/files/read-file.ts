@@ -5,7 +5,7 @@ import { errorCode } from "../../lib/file-error.js";
 import { FileConflictError, FileOpError } from "../errors.js";
 import { resolveInWorkspace } from "./workspace-path.js";
 
-/** Larger files can't be read, saved, shown or read from a snapshot. */
+/** Focus can't read, save or show larger files, not even from a snapshot. */
 export const FOCUS_FILE_MAX_BYTES = 10_485_760;
 const EDITABLE_BYTES = 2_097_152;
 const BINARY_HEAD_BYTES = 1_048_576;
@@ -25,11 +25,11 @@ export const IMAGE_TYPES: ReadonlyMap<string, string> = new Map([
 ]);
 
 export type LineEnd = "lf" | "crlf";
-/** Why the text can't be saved without changing other parts of the file. */
+/** Why the text can't be edited. It is too long, or saving it would change other parts of the file. */
 export type ReadOnlyReason = "large" | "encoding" | "mixed";
 
 export interface FileText {
-  /** Always with line feeds, whatever the file uses. */
+  /** Has "\n" in place of each "\r\n" in the file. */
   content: string;
   eol: LineEnd;
   readOnly: false | ReadOnlyReason;
@@ -54,7 +54,10 @@ export async function readWorkspaceFile(folder: string, path: string): Promise<F
   return { kind: "text", size, hash: contentHash(bytes), ...decodeText(bytes) };
 }
 
-/** Returns the whole file, or only its size if it is too large. Doesn't wait for pipes or follow symlinks. */
+/**
+ * Returns the whole file, or only its size if it is too large. Throws for anything else, such as folders, pipes and
+ * symlinks.
+ */
 export async function readRegular(abs: string): Promise<{ bytes: Buffer; mode: number } | { size: number }> {
   try {
     const flags = constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0) | (constants.O_NONBLOCK ?? 0);

@@ -53,7 +53,10 @@ export const filesRouter = router({
     .mutation(({ ctx, input }) => renamePath(ctx, input)),
   delete: onPath.mutation(({ ctx, input }) => changePath(ctx, "delete", input)),
   deleteFile: onPath.mutation(({ ctx, input }) => changePath(ctx, "deleteFile", input)),
-  /** The repositories in a folder that the user is about to delete, because their commits would be deleted too. */
+  /**
+   * Lists the repositories in a folder that the user is about to delete, so that the page can warn them. The commits in
+   * these repositories would be deleted too.
+   */
   repositoriesIn: onPath.query(async ({ ctx, input }) => {
     const folder = await focusWorkdir(ctx, input.sessionId);
     return withFileErrors(() => repositoriesIn(folder, input.path));

@@ -31,7 +31,8 @@ export interface SaveAnswer {
 type FormatNotes = Pick<SaveAnswer, "formatError" | "formatApproval">;
 
 /**
- * Saves what the user typed, formatted as the file's project wants it. The text is saved even if the formatter fails.
+ * Saves what the user typed. With `format`, also runs the formatter of the file's project, but saves the text even if
+ * that fails.
  */
 export async function saveFile(ctx: FocusContext, input: SaveInput): Promise<SaveAnswer> {
   const { sessionId, path, content, baseHash: expected, eol } = input;

@@ -24,7 +24,7 @@ export async function serveFocusImage(
   response.writeHead(200, {
     "content-type": type,
     "x-content-type-options": "nosniff",
-    // An SVG image can contain scripts.
+    // Don't run the scripts that an SVG image can contain.
     "content-security-policy": "sandbox",
     "cache-control": "no-store",
   });

@@ -7,7 +7,7 @@ import { SharedRuns } from "../../lib/shared-runs.js";
 /** Untracked, conflicted, modified, added, deleted or renamed. */
 export type StatusLetter = "U" | "C" | "M" | "A" | "D" | "R";
 
-/** Lets other requests run after this many records, because there can be tens of thousands. */
+/** After this many records, checks whether it is time to let other requests run. There can be tens of thousands. */
 const RECORDS_AT_ONCE = 1_000;
 const CONFLICTS = new Set(["DD", "AU", "UD", "UA", "DU", "AA", "UU"]);
 const LETTERS: Record<string, StatusLetter> = { M: "M", T: "M", A: "A", C: "A", D: "D", R: "R" };
@@ -17,8 +17,8 @@ type Letters = ReadonlyMap<string, StatusLetter>;
 const runs = new SharedRuns<Letters | null>();
 
 /**
- * Returns the changed files with their letters; null outside a repository. All open folders of the file tree ask at
- * once, so they share one run of git.
+ * Returns the changed files with their letters; null outside a repository, or if git fails. All open folders of the
+ * file tree ask at once, so they share one run of git.
  */
 export function gitStatusLetters(realRoot: string): Promise<Letters | null> {
   return runs.ask(realRoot, () => readLetters(realRoot));

@@ -9,7 +9,7 @@ const turns = new Set<FileLock>();
 
 /**
  * Runs a change while holding the locks of its files. Changes wait for each other if their real paths are equal or one
- * contains the other. Call this only in procedures: a nested call would wait for itself forever.
+ * contains the other. So don't nest calls for the same files: the inner one would wait forever.
  */
 export async function withFileLocks<T>(realPaths: readonly string[], change: () => Promise<T>): Promise<T> {
   const before = [...turns].filter((turn) =>

@@ -22,7 +22,7 @@ const ESCAPES = "Path escapes the working directory";
 /** Only Windows uses the backslash as a separator. Elsewhere it can be part of a name. */
 const SEPARATORS = process.platform === "win32" ? /[/\\]+/ : /\/+/;
 
-/** Resolves a path that comes from the page. Throws if it leads out of the working folder. */
+/** Resolves a path that comes from the page. Throws if it is invalid or leads out of the working folder. */
 export async function resolveInWorkspace(
   folder: string,
   path: string,
@@ -50,7 +50,7 @@ export function checkResolvedPath(realRoot: string, abs: string, { forWrite }: R
   return { realRoot, abs, rel };
 }
 
-/** Returns the path as git expects it. A symlink at its end isn't followed. */
+/** Returns the path relative to the working folder, as git expects it. Doesn't follow a symlink at its end. */
 export async function workspaceRelPath(folder: string, path: string): Promise<string> {
   const { rel } = await resolveInWorkspace(folder, path, { followFinal: false }).catch((error: unknown) => {
     throw toFocusRpcError(error);

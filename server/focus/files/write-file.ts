@@ -18,7 +18,7 @@ export interface NewFileText {
   assertWritable?: () => Promise<void>;
 }
 
-/** Saves a text, unless the file has changed since its editor read it. */
+/** Saves a text. Throws if the file has changed since its editor read it. */
 export async function writeWorkspaceFile(
   folder: string,
   path: string,
@@ -55,7 +55,7 @@ async function createFile(abs: string, bytes: Buffer, assertWritable: () => Prom
   }
 }
 
-/** File watchers ignore names like this. */
+/** Returns the path for a temporary file. File watchers ignore names like this. */
 function temporaryBeside(abs: string): string {
   return join(dirname(abs), `.${basename(abs)}.voxbury-${randomBytes(6).toString("hex")}.tmp`);
 }

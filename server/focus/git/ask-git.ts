@@ -14,10 +14,10 @@ export async function askGit(
   return { code, stdout };
 }
 
-/** Git's exit code if the command failed. In a repository, "no" is a lower number. */
+/** Git's exit code for fatal errors. In a repository, a lower code means "no". */
 const FATAL = 128;
 
-/** The same for a folder that is known to be in a repository, so every fatal error throws. */
+/** Like `askGit`, for a folder that is known to be in a repository. So every fatal error throws. */
 export async function askRepo(
   ...[folder, args, timeoutMs]: Parameters<typeof askGit>
 ): ReturnType<typeof askGit> {

@@ -24,6 +24,6 @@ export async function recordFocusGitAudit(
       },
     });
   } catch {
-    // The push or merge has succeeded, and the user has been told.
+    // The user must get the result of the push or merge even if it can't be recorded.
   }
 }

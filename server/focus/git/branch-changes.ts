@@ -8,7 +8,7 @@ import { repoLocation } from "./repo-location.js";
 
 export interface BaseBranch {
   name: string | null;
-  /** The commit where the current branch left it. Null if they have no common history. */
+  /** The commit where the current branch left the base. Null if they have no common history. */
   mergeBase: string | null;
 }
 
@@ -19,7 +19,7 @@ const REPOSITORY_MODE = "160000";
 
 export async function resolveBaseBranch(folder: string, base?: string): Promise<BaseBranch> {
   if (!(await repoLocation(folder))) return { name: null, mergeBase: null };
-  // Before the first commit there is no common history.
+  // Null before the first commit, when there is no common history yet.
   const head = await objectNamed(folder, "HEAD");
   for (const name of base === undefined ? await defaultBases(folder) : [base]) {
     if (name.startsWith("-")) continue;

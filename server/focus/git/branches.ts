@@ -52,7 +52,7 @@ export async function assertBranchName(folder: string, name: string): Promise<vo
   const isOdd = name === "" || name.startsWith("-") || name.startsWith("+");
   const check = ["check-ref-format", "--branch", name];
   const found = isOdd ? null : await askGit(folder, check, 5_000);
-  // Git replaces "@{-1}" with the name of another branch.
+  // Also compare the output, because git replaces "@{-1}" with the name of another branch.
   if (found?.code !== 0 || found.stdout.trim() !== name)
     throw new GitInputError(`"${name}" is not a valid branch name`);
 }

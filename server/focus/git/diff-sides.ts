@@ -92,7 +92,7 @@ export async function readDiffSides(
     conflicted,
     indexId: entry?.id ?? null,
     workingHash: working.hash ?? null,
-    // An empty text has no line endings, so use those of the other one.
+    // An empty text has no line endings, so use those of the other version.
     indexEol: (index.text ? index : working).eol,
     workingEol: (working.text ? working : index).eol,
     binary,
@@ -110,12 +110,15 @@ export async function readDiffSides(
 
 async function hasGitChange(root: string, path: string, compare: "staged" | "unstaged"): Promise<boolean> {
   const diff = ["--literal-pathspecs", "diff", "--quiet", "--no-ext-diff", "--no-textconv"];
-  // Uncommitted changes in a nested repository can't be staged from here.
+  // Ignore uncommitted changes in a nested repository, because they can't be staged from here.
   const args = [...diff, "--ignore-submodules=dirty", ...(compare === "staged" ? ["--cached"] : [])];
   return (await askRepo(root, [...args, "--", path], 10_000)).code !== 0;
 }
 
-/** Turns can be shown without a repository, and in folders where the user hasn't allowed git yet. */
+/**
+ * Reads the file's entry in git's index. Without `isNeeded`, returns none outside a repository and in folders where the
+ * user hasn't allowed git yet, because turns are shown there too.
+ */
 async function indexState(root: string, path: string, isNeeded: boolean): Promise<IndexState> {
   const none = { entry: null, conflicted: false };
   try {

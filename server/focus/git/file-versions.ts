@@ -15,9 +15,11 @@ export interface FileVersion {
   binary: boolean;
   tooLarge: boolean;
   eol: LineEnd;
-  /** Whether saving the text would change other parts of the file. */
+  /** Whether the text can't be edited, for example because saving it would change other parts of the file. */
   lossy: boolean;
-  /** Set for a nested repository. Git only stores its commit, and `text` is git's line about that. */
+  /**
+   * Set for a nested repository. Git only stores the id of its commit, and `text` is the line that git shows for it.
+   */
   isRepository?: true;
   /** Only set for the file on disk. */
   hash?: string | null;
@@ -62,7 +64,9 @@ export async function linkTarget(path: string): Promise<string | null> {
   return stats?.isSymbolicLink() ? readlink(path) : null;
 }
 
-/** Reads a version from git. `spec` is a commit or nothing, followed by a path: "HEAD:./a.txt", ":./a.txt". */
+/**
+ * Reads a version from git. `spec` is a path in a commit, such as "HEAD:./a.txt", or in the index, such as ":./a.txt".
+ */
 export async function readBlobVersion(folder: string, spec: string): Promise<FileVersion> {
   const options = { timeoutMs: 10_000, maxBytes: FOCUS_FILE_MAX_BYTES };
   const blob = await gitRead(folder, ["cat-file", "blob", spec], options);
@@ -79,8 +83,8 @@ export async function readBlobVersion(folder: string, spec: string): Promise<Fil
 }
 
 /**
- * Tells what kind of object git has at a path. The commit of a nested repository isn't stored in this one, so it can't
- * be read here.
+ * Returns what kind of object git has at a path. Uses git's list of files, because the commit of a nested repository
+ * isn't stored in this one and can't be read here.
  */
 async function kindOf(folder: string, spec: string): Promise<"repository" | "folder" | "file"> {
   const [commit = "", path = ""] = spec.split(/:\.\/(.*)/s);

@@ -157,7 +157,7 @@ export async function push(
   });
 }
 
-/** Returns the current branch if a push would go to a branch with another name. */
+/** Returns the current branch if it tracks a branch with another name, which a push must not change. */
 async function branchToSet(folder: string): Promise<string | undefined> {
   const { branch, upstream } = await readWorkingTreeStatus(folder);
   const isOther = branch !== null && upstream !== null && (await isOtherBranch(folder, branch));
@@ -170,8 +170,9 @@ export async function branchChanges(folder: string, wanted?: string) {
 }
 
 /**
- * Returns what has changed since the snapshot. Without a snapshot, returns the uncommitted changes. "unrecorded": there
- * is no snapshot although the agent has worked here, or the folder can't be recorded.
+ * Returns what has changed since the snapshot. Without a snapshot, returns the uncommitted changes for "session", and
+ * nothing for "turn". "unrecorded": there is no snapshot although the agent has worked here, or the folder can't be
+ * recorded.
  */
 export async function changedSince(
   ctx: FocusContext,

@@ -401,7 +401,7 @@ describe("branches and remotes", () => {
     expect(await remove(true)).toMatchObject({ ok: true, unmerged: false });
   });
 
-  it("doesn't leave commits that are on no branch", async () => {
+  it("refuses to switch branches if that would leave commits on no branch", async () => {
     await open({ run: ["branch next", "checkout -q --detach", "commit -q --allow-empty -m Loose"] });
     const change = () => focus.switch({ sessionId, name: "next" });
     expect(await change()).toEqual({
@@ -434,7 +434,7 @@ describe("branches and remotes", () => {
     },
   );
 
-  it("pushes a branch to the remote that it follows, though another one's name begins alike", async () => {
+  it("pushes to the remote team/ann that the branch follows, even if another remote is called team", async () => {
     const run = ["remote rename origin team/ann", "remote add team gone", "commit -q --allow-empty -m N"];
     await open({ origin: true, run });
     expect(await focus.push({ sessionId })).toMatchObject({ ok: true });
@@ -460,7 +460,7 @@ describe("branches and remotes", () => {
     const output =
       "You and others have both committed to main. Type `git pull --no-rebase --no-edit` in the Shell to join them.";
     const parted = { ok: false, diverged: true, output };
-    // Before and after their commit has been fetched.
+    // Push before and after the others' commit has been fetched.
     expect(await focus.push({ sessionId })).toMatchObject(parted);
     expect(await focus.pull({ sessionId })).toMatchObject(parted);
     expect(await focus.push({ sessionId })).toMatchObject(parted);

@@ -24,7 +24,7 @@ export async function withIndexLock<T>(
   assertNoCommit(location);
   return queue.run(location.gitDir, async () => {
     assertNoCommit(location);
-    // Waiting may have taken a while, and an agent may have started to work.
+    // Check this after waiting for the lock, because an agent may have started to work in the meantime.
     await unlockedWorkdir(ctx, sessionId);
     return change(location);
   });
@@ -44,7 +44,7 @@ export async function withCommitLock<T>(
   return result;
 }
 
-/** Runs a change to the whole folder, while nothing else of ours changes its files, index or branches. */
+/** Runs a change to the whole folder while holding the locks of its files, its repository and its index. */
 export async function withFolderLock<T>(
   ctx: FocusContext,
   sessionId: string,

@@ -4,7 +4,7 @@ import { threadSlices } from "../../agents/git/thread-time.js";
 
 export type LineCounts = ReadonlyMap<string, Pick<GitFileChange, "added" | "removed">>;
 
-/** Lets other requests run after this many records, because there can be tens of thousands. */
+/** After this many records, checks whether it is time to let other requests run. There can be tens of thousands. */
 const RECORDS_AT_ONCE = 1_000;
 const UNKNOWN = { added: null, removed: null };
 
@@ -97,7 +97,10 @@ export async function parseStatus(
   return status;
 }
 
-/** Git lists a nested repository as its name with a "/" at the end, without its files. */
+/**
+ * Returns the entry for an untracked path. If the path has a "/" at the end, it is a nested repository, whose files git
+ * doesn't list.
+ */
 export function untracked(path: string, status: string): GitFileChange {
   const isRepository = path.endsWith("/");
   return {

@@ -17,8 +17,8 @@ export function readPatch(patch: string, take: (line: PatchLine) => void): void 
     if (left.old > 0 || left.new > 0) {
       const isAdded = text.startsWith("+");
       if (text.startsWith("-")) left.old--;
-      // A line with a backslash is a note from git. Depending on the user's settings, an empty line may have no leading
-      // space.
+      // Skip lines with a backslash, which are notes from git. Don't expect a leading space, because empty lines may
+      // have none, depending on the user's settings.
       else if (!text.startsWith("\\")) {
         if (path !== null) take({ path, line, isAdded, text: text.slice(1) });
         line++;
@@ -34,7 +34,7 @@ export function readPatch(patch: string, take: (line: PatchLine) => void): void 
   }
 }
 
-/** Git adds a tab after names with spaces. */
+/** Returns the path from a "+++" line; null for a deleted file. Git adds a tab after names with spaces. */
 function pathOf(name: string): string | null {
   const path = unquoteGitPath(name.replace(/\t$/, ""));
   return path === "/dev/null" ? null : path.replace(/^b\//, "");

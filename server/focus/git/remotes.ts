@@ -49,8 +49,8 @@ export function fetchRemote(folder: string): Promise<RemoteOutcome> {
 }
 
 /**
- * Fetches with a time limit, then fast-forwards the branch without one, because stopping that would leave half of the
- * files changed. The second step runs under the folder's lock.
+ * Fetches, then fast-forwards the branch while holding the folder's lock. The second step has a much longer time limit,
+ * because stopping it would leave half of the files changed.
  */
 export async function pullRemote(
   folder: string,
@@ -70,8 +70,8 @@ export async function pullRemote(
 }
 
 /**
- * Replaces git's long message, which names no command that would work here. `place` is the remote and branch if the
- * current branch doesn't track them yet.
+ * Explains that both sides have new commits, because git's own message names no command that would work here. `place`
+ * is the remote and branch if the current branch doesn't track them yet.
  */
 async function describeDiverged(folder: string, place?: readonly string[]): Promise<MeetingOutcome> {
   const { stdout } = await askRepo(folder, ["symbolic-ref", "-q", "--short", "HEAD"], 5_000);
@@ -100,8 +100,8 @@ async function topOf(folder: string): Promise<string> {
 }
 
 /**
- * Whether a branch tracks one with another name. A branch that was created from "origin/main" does, and a plain push
- * could change "main".
+ * Whether a branch tracks one with another name; also true if it tracks none. A branch that was created from
+ * "origin/main" tracks "main", and a plain push could change that.
  */
 export async function isOtherBranch(folder: string, branch: string): Promise<boolean> {
   const ref = `refs/heads/${branch}`;
@@ -110,8 +110,8 @@ export async function isOtherBranch(folder: string, branch: string): Promise<boo
 }
 
 /**
- * Pushes the current branch. With `setUpstream`, pushes the branch with that name to one with the same name and tracks
- * it.
+ * Pushes the current branch. With `setUpstream`, pushes the branch with that name to a remote branch with the same
+ * name, and tracks that.
  */
 export async function pushBranch(folder: string, setUpstream?: string): Promise<MeetingOutcome> {
   const place = setUpstream === undefined ? undefined : ([await usualRemote(folder), setUpstream] as const);

@@ -22,8 +22,8 @@ export interface StageOptions {
 }
 
 /**
- * Stages paths. Leaves out new nested repositories unless the user wants them, because git only stores the name of
- * their commit and none of their files.
+ * Stages paths. Leaves out new nested repositories unless the user wants them, because git only stores the id of their
+ * commit and none of their files.
  */
 export async function stagePaths(
   folder: string,

@@ -52,7 +52,7 @@ async function readStatus({ realRoot, prefix, gitDir }: RepoLocation): Promise<G
     entryExists(join(gitDir, "index.lock")),
     entryExists(join(gitDir, "MERGE_HEAD")),
   ]);
-  // An empty result would look like a folder without changes.
+  // Throw if git has failed, because an empty result would look like a folder without changes.
   for (const result of [status, outside]) if (result && result.code !== 0) throw refusalOf(result);
   const counts = { staged: parseNumstat(staged.stdout), unstaged: parseNumstat(unstaged.stdout) };
   const stagedOutside = outside ? countOutside(outside.stdout, prefix) : 0;

@@ -42,7 +42,7 @@ export async function listRepoFiles(realRoot: string): Promise<FileList> {
   const gone = new Set(deleted.stdout.split("\0"));
   const paths = new Set<string>();
   for (const path of present.stdout.split("\0")) {
-    // Git lists a nested repository as its folder with a "/" at the end, without its files.
+    // Skip nested repositories. Git lists them with a "/" at the end, without their files.
     if (path === "" || path.endsWith("/") || gone.has(path) || paths.has(path)) continue;
     if (paths.size >= LIST_ALL_CAP) return { paths: [...paths], truncated: true };
     paths.add(path);

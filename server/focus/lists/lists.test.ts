@@ -132,7 +132,7 @@ it("only reads new messages when a search is repeated", async () => {
   const found = async () => (await searchTranscriptFile(file, "ferry", 3)).map(({ index }) => index);
   writeFileSync(file, line("the ferry") + line("no more"));
   expect(await found()).toEqual([0]);
-  // This line has already been searched, so the repeated search doesn't read it again.
+  // Changes the first line, which the repeated search doesn't read again.
   writeFileSync(file, line("the coach") + line("no more") + line("a ferry"));
   expect(await found()).toEqual([2, 0]);
   writeFileSync(file, line("Ferry"));

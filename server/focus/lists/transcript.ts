@@ -46,7 +46,7 @@ const searches = new Map<string, Search>();
 const MAX_SEARCHES = 20;
 const turns = new KeyedQueue();
 
-/** Returns the latest message first. */
+/** Returns the latest messages that contain the query, newest first. */
 export function searchTranscriptFile(path: string, query: string, limit: number): Promise<TranscriptHit[]> {
   const key = [path, limit, query].join("\0");
   return turns.run(key, async () => {

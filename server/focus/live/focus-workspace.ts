@@ -61,12 +61,12 @@ const TOO_LARGE = "This folder is too large to watch; pick a project folder.";
  */
 export class FocusWorkspace {
   private readonly agents = new Map<string, FollowedAgent>();
-  /** By session, for the folder that it had last. */
+  /** The snapshots and turns of each session, for the folder that it had last. */
   private readonly records = new Map<string, { workdir: string; records: Promise<Records> }>();
   private readonly subscribers = new Set<Subscriber>();
   private readonly watchers = new WatcherPool();
   private readonly ownWrites = new OwnWrites();
-  /** Recordings of the last turns of agents that have ended, by session. */
+  /** The last turns of ended agents that are still being recorded, by session. */
   private readonly ending = new Map<string, Set<Promise<void>>>();
   private readonly releases = new Map<FollowedAgent, () => void>();
   private isAwake = false;
@@ -76,11 +76,11 @@ export class FocusWorkspace {
   /** Takes a snapshot of the folder before an agent starts. If that takes long, the agent starts in the meantime. */
   async beforeSpawn(session: FocusFolder): Promise<void> {
     const capture = async () => {
-      // The previous agent's last turn may still be being recorded.
+      // Wait until the previous agent's last turn has been recorded.
       await this.settled(session.id);
       await (await this.recordsOf(session)).snapshots.capture("session");
     };
-    // The agent can work without a snapshot.
+    // Only log errors, because the agent can work without a snapshot.
     const captured = capture().catch((error: unknown) => {
       logFailure("focus", `the folder of session ${session.id} was not recorded`, error);
     });
@@ -108,8 +108,8 @@ export class FocusWorkspace {
       followConversation: () => needs.followConversation(id),
     });
     this.agents.set(id, agent);
-    // Register this before the agent's own watcher does. Otherwise that would treat the agent's end as the end of a
-    // turn. If an older terminal ends late, it must not stop the next agent.
+    // Register this before the `ActivityWatcher` does, because that would otherwise treat the agent's end as the end of
+    // a turn. If an older terminal ends late, keep following the new agent.
     needs.terminal.onExit(terminalId, () => {
       if (this.agents.get(id) === agent) this.onKilled(id);
     });
@@ -191,15 +191,15 @@ export class FocusWorkspace {
   }
 
   /**
-   * Throws if an agent is working on one of the files. Otherwise marks them as the user's, because the caller is about
-   * to write them.
+   * Throws if one of the files is locked because an agent is working on it. Otherwise marks them as the user's, because
+   * the caller is about to write them.
    */
   async assertFileWritable(folder: string, paths: readonly string[]): Promise<void> {
     const realRoot = await realPathOr(folder);
     const wanted = paths.map((path) => posix.normalize(path.replaceAll(sep, "/")).replace(/^\.\/|\/$/g, ""));
     if (this.needs?.lockFiles()) {
       await this.readTranscriptsAround(realRoot);
-      // Don't wait for anything from here until the caller writes.
+      // Don't await anything between this check and the caller's write.
       const { paths: locked } = this.lockStateOf(realRoot);
       for (const path of wanted) {
         const taken = locked.find((one) => one === path || one.startsWith(`${path}/`));
@@ -307,8 +307,8 @@ export class FocusWorkspace {
   }
 
   /**
-   * Returns the snapshots and turns of a session's folder. Each of its folders has its own, and a running agent keeps
-   * those that it started with.
+   * Returns the snapshots and turns of a session's folder. If the session changes its folder, the new one gets its own,
+   * and a running agent keeps those of the folder that it started in.
    */
   recordsOf({ id, workingProjectDir: workdir }: FocusFolder): Promise<Records> {
     const known = this.records.get(id);
@@ -357,7 +357,10 @@ export class FocusWorkspace {
     return (await this.recordsOf(session)).snapshots.wasThere(spec, path);
   }
 
-  /** For a session without a snapshot. Whether the agent has worked anyway, or the folder can't be recorded. */
+  /**
+   * Call this if a session has no snapshot. Returns whether its agent has worked anyway, or the folder can't be
+   * recorded.
+   */
   async isUnrecorded(session: FocusFolder): Promise<boolean> {
     const { snapshots, log } = await this.recordsOf(session);
     return (await log.list()).length > 0 || !(await snapshots.isRecordable());
@@ -373,7 +376,7 @@ export class FocusWorkspace {
     return this.changedSince(session, spec);
   }
 
-  /** Restores one file. `assertUnchanged` throws if that isn't allowed. */
+  /** Restores one file. `assertUnchanged` is called right before that, and throws if the file must not be replaced. */
   async restoreFile(
     session: FocusFolder,
     spec: SnapshotSpec,
@@ -398,7 +401,9 @@ function overlap(one: string, two: string): boolean {
   return one === two || relativePath(one, two).length > 0 || relativePath(two, one).length > 0;
 }
 
-/** Empty for a path outside the folder. */
+/**
+ * Returns a path relative to the folder, in a list. The list is empty for the folder itself and for paths outside it.
+ */
 function relativePath(realRoot: string, path: string): string[] {
   const rel = relative(realRoot, path);
   const isOutside = rel === "" || rel === ".." || rel.startsWith(`..${sep}`) || rel.startsWith(sep);

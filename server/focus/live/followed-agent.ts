@@ -86,7 +86,7 @@ export class FollowedAgent {
   }
 
   async start(): Promise<void> {
-    // Existing entries aren't new work.
+    // Skip the existing entries, because they aren't new work.
     await this.transcript.skipToEnd().catch(() => undefined);
     if (this.isOver) return;
     this.record(this.parts.log.closeOpen());
@@ -110,7 +110,10 @@ export class FollowedAgent {
     if (this.gathering) clearTimeout(this.gathering);
   }
 
-  /** The agent has ended, or will have when `gone` settles. What it writes until then belongs to its turn. */
+  /**
+   * Call this when the agent has ended, or is being ended until `gone` settles. What it writes until then belongs to
+   * its turn.
+   */
   end(gone?: Promise<unknown>): void {
     const wasBusy = this.state !== "idle";
     this.letGo();
@@ -210,8 +213,8 @@ export class FollowedAgent {
   }
 
   /**
-   * Reports when a step has been recorded. Don't wait for earlier steps here: the log keeps the order, and a turn may
-   * be shorter than its recording.
+   * Reports to the open windows when a step has been recorded. Steps don't wait for each other here, because the log
+   * keeps their order, even if a turn ends before its start has been recorded.
    */
   private record(step: Promise<unknown>): void {
     const done = step.then(

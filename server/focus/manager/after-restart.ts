@@ -3,14 +3,17 @@ import { logFailure } from "../../lib/log.js";
 import type { FocusSessionStore } from "../store/focus-session-store.js";
 import { releaseActiveEntry } from "../store/time-entries.js";
 
-/** Whether the session's timer is running or paused. Ending a session stops its timer. */
+/**
+ * Whether the session's timer is running or paused. Ending a session stops its timer, so a session that isn't running
+ * but has one was interrupted.
+ */
 export function hasOpenTimer({ activeTimeEntryId, timerPaused }: FocusSession): boolean {
   return activeTimeEntryId !== null || timerPaused;
 }
 
 /**
- * Cleans up after the last server. An interrupted session, for example after a power cut, wasn't ended by its user, so
- * it is saved. The time without a server doesn't count.
+ * Cleans up the timers that the last server left open. If a session was interrupted, for example by a power cut, stops
+ * its timer and marks it as saved, because its user hasn't ended it.
  */
 export async function settleAfterRestart(
   store: FocusSessionStore,
@@ -36,6 +39,6 @@ async function settle(store: FocusSessionStore, session: FocusSession, isRunning
 function saveInterrupted(session: FocusSession): void {
   session.saved = true;
   const running = session.timeEntries.find(({ id }) => id === session.activeTimeEntryId);
-  // The entry ends when the agent was last seen working.
+  // The entry ends at its last refresh. Without one, it ends where it started.
   if (running) releaseActiveEntry(session, running.start);
 }

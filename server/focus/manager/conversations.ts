@@ -30,8 +30,8 @@ export async function canResume(session: FocusSession): Promise<boolean> {
 }
 
 /**
- * Removes a conversation without any message from the session. It has no file, so the session would seem to have lost
- * something.
+ * Removes a conversation without any message from the session. Such a conversation has no file, so the session would
+ * seem to have lost it.
  */
 export async function forgetEmptyConversation(
   store: Pick<FocusSessionStore, "mutate">,

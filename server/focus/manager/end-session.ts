@@ -21,7 +21,7 @@ export async function endSession(parts: ManagerParts, sessionId: string): Promis
   if (!session && !hasAgent) return;
   for (const { id } of session?.children ?? []) chats.abortChild(id);
   const shells = Array.from({ length: MAX_SHELLS }, (_, at) => closeShell(terminal, sessionId, at + 1));
-  // The session may have been switched to a local model while its agent was running.
+  // End the agent even if the session was switched to a local model while it was running.
   const agent = hasAgent || session?.runtime === "claude" ? endAgent(parts, sessionId) : null;
   live.onKilled(sessionId, agent ?? undefined);
   await Promise.all([...shells, agent]);
@@ -30,7 +30,8 @@ export async function endSession(parts: ManagerParts, sessionId: string): Promis
   // Update what is needed to resume the session. This includes the conversation, because a short turn may have ended
   // before we noticed that the agent had switched to another one.
   else {
-    // The agent may have changed the branch, and from now on the worktree may be removed at any time.
+    // Record the worktree's branch, because the agent may have changed it, and from now on the worktree may be removed
+    // at any time.
     await recordWorktree(store, session).catch(() => undefined);
     await followConversation(store, sessionId, { orCleared: false }).catch(() => null);
     await forgetEmptyConversation(store, sessionId, session.claudeSessionId);

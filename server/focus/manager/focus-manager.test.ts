@@ -31,7 +31,7 @@ it("starts one agent, with its own conversation and the session's setup texts", 
   expect(first).toEqual({ status: "fulfilled", value: { terminalId } });
   expect(second).toMatchObject({ reason: new Error("Session is already running") });
 
-  // Only names of existing skills and servers. A template may contain any other text in their place.
+  // Only contains the names of existing skills and servers, because a template may have any other text in their place.
   const text = "Load these skills for this session: a, b.";
   await agentEvent(place.agentDir, "turn-end");
   const log = agentLog(place.agentDir);

@@ -176,7 +176,7 @@ export class FocusManager {
     this.parts.chats.abortChild(childId);
   }
 
-  /** Call this after a side chat was removed. */
+  /** Call this after a side chat was removed, to stop its current question. */
   dropChild(childId: string): void {
     this.parts.chats.dropChild(childId);
   }

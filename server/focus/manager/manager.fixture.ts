@@ -35,7 +35,7 @@ export async function openFocus(fields: Partial<FocusSession> = {}) {
   };
 }
 
-/** Opens the parts of a server that Focus needs. A second call stands for the next server after a crash. */
+/** Opens the parts of a server that Focus needs. A second call acts as the next server after a crash. */
 export async function openServer() {
   const ctx = createServerContext(defaultConfig());
   onTestFinished(() => ctx.terminalManager.killAll());

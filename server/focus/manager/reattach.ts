@@ -16,7 +16,7 @@ const socketOf = ({ id }: FocusSession) => tmuxSocket(focusTerminalId(id));
 
 /** Returns the sessions that have an agent in tmux. Checks all of them in one call, which may throw. */
 export async function withLivingAgent(sessions: readonly FocusSession[]): Promise<FocusSession[]> {
-  // Sessions without a conversation never had an agent, because its id is saved before the agent starts.
+  // Sessions without a conversation never had an agent, because the conversation's id is saved before the agent starts.
   const started = sessions.filter(({ claudeSessionId }) => claudeSessionId !== undefined);
   const living = await findLivingSessions(started.map(socketOf));
   return started.filter((session) => living.has(socketOf(session)));
@@ -48,7 +48,7 @@ async function attachAgent(
   session: FocusSession,
 ): Promise<boolean> {
   const terminalId = focusTerminalId(session.id);
-  // The agent has ended. Its tmux server only runs because of another window.
+  // If the agent has ended, its tmux server only runs because of another window.
   if ((await readAgentEnd(agentEndPath(terminalId))) !== null) return false;
   // This also recreates a lost tmux socket.
   if (!(await tmuxHasSession(socketOf(session)))) return false;

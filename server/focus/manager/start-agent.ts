@@ -19,7 +19,7 @@ import { setUpOf } from "./set-up.js";
 import { focusTerminalId } from "./terminal-ids.js";
 import { requireWorkingFolder } from "./working-folder.js";
 
-/** In addition to the usual tmux options. Tells the agent whether its terminal has the focus. */
+/** Added to the usual tmux options, so that the agent knows whether its terminal has the focus. */
 const FOCUS_TMUX_OPTIONS = [["set-option", "-g", "focus-events", "on"]];
 
 export interface FocusStart {
@@ -35,7 +35,7 @@ export async function startSession(
   start: FocusStart,
   ended: AbortSignal,
 ): Promise<string> {
-  // The last agent may have switched to another conversation and ended on its own.
+  // The last agent may have switched to another conversation before it ended on its own, so look for that first.
   if (start.mode === "resume")
     await followConversation(parts.store, sessionId, { orCleared: false }).catch(() => null);
   const session = await parts.store.get(sessionId);
@@ -142,7 +142,7 @@ async function withConversation(
 async function recordStart({ store, cards }: ManagerParts, session: FocusSession): Promise<void> {
   await store.setSpawnedAt(session.id, new Date().toISOString());
   await store.openTimeEntry(session.id);
-  // The worktree may be missing in older sessions, and the agent may have changed the branch.
+  // Older sessions may have no record of their worktree, and the agent may have changed its branch.
   await recordWorktree(store, session).catch(() => undefined);
   void cards.takeTrackedCard(session);
 }

@@ -9,7 +9,10 @@ export interface TrackedCardOps {
   get(link: FocusCardLink): Promise<TrackedCard | null>;
   /** Shows on the board that the session works on the card. */
   take(sessionId: string, link: FocusCardLink): Promise<void>;
-  /** Checks that the board still shows that. Called regularly while the session is running. */
+  /**
+   * Checks whether the board still shows that the session works on the card. Called regularly while the session is
+   * running.
+   */
   follow(sessionId: string, link: FocusCardLink): Promise<void>;
   /** Moves the card back to the backlog, unless a colleague has taken it over. */
   putBack(sessionId: string, link: FocusCardLink): Promise<void>;

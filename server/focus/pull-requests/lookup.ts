@@ -39,7 +39,7 @@ export async function lookupPullRequest(folder: string, branch: string): Promise
   }
   const pr = toPullRequest(parseJson(run.stdout));
   if (!pr) return { kind: "error", message: "gh returned something other than a pull request" };
-  // If the branch is called "123", `gh` returns pull request number 123.
+  // Check the branch, because `gh` returns pull request number 123 for a branch called "123".
   return { kind: "ok", pr: pr.headRef === branch ? pr : null };
 }
 

@@ -22,8 +22,8 @@ export function parseReviewFindings(reply: string): { findings: Finding[]; skipp
 }
 
 /**
- * Finds the list in a reply. Returns an empty list only if there is no other, and in text only if it is on its own
- * line, because people write things like `items[]`.
+ * Finds the list in a reply. An empty list only counts if there is no other, and if it is on its own line, because a
+ * reply may mention code like `items[]`.
  */
 function findList(reply: string): unknown[] | null {
   const fenced = [...reply.matchAll(/```(?:json)?[ \t]*\r?\n([\s\S]*?)```/g)].map(([, content]) => content);

@@ -50,7 +50,10 @@ export async function anchorFindings(
   return comments;
 }
 
-/** Null if the quoted lines have changed since. "unplaced" if the quote was never in the file. */
+/**
+ * Returns null if the quoted lines have changed since the turn. Returns "unplaced" if the turn didn't change the file,
+ * or if the quote wasn't in it when the turn ended.
+ */
 async function placeFinding(
   { path, quote, comment: body, suggestion }: Finding,
   changed: ReadonlySet<string>,

@@ -5,7 +5,7 @@ import { linesOf, reanchor } from "./anchors.js";
 
 /** A comment with the current position of its lines. */
 export interface PlacedComment extends FocusReviewComment {
-  /** The commented text no longer exists. The comment still has its old line numbers. */
+  /** Whether the commented text no longer exists. The comment then keeps its old line numbers. */
   outdated: boolean;
 }
 
@@ -23,7 +23,7 @@ export async function placeComments(
   });
 }
 
-/** Null if the file no longer exists or isn't text. */
+/** Null if the file can't be read or isn't text. */
 export async function currentText(folder: string, path: string): Promise<string | null> {
   const read = await readWorkspaceFile(folder, path).catch(() => null);
   return read?.kind === "text" ? read.content : null;

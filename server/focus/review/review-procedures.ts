@@ -65,7 +65,7 @@ export async function applySuggestion(
       await writableWorkdir(ctx, sessionId, [rel]);
     };
     return withFileLocks([abs], async () => {
-      // Another click may have applied it in the meantime.
+      // Read the comment again, because another click may have applied it in the meantime.
       const comment = await suggestionOf(ctx, { sessionId, id });
       await assertWritable();
       const { text, eol } = await suggestedText(folder, path, comment);

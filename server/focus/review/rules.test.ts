@@ -97,7 +97,7 @@ describe("a reviewer's reply", () => {
     expect(cpuTime() - start).toBeLessThan(500);
   });
 
-  it("gives the first twenty valid findings", () => {
+  it("is limited to its first twenty valid findings", () => {
     const odd = [5, { ...finding, quote: " " }, { ...finding, suggestion: 1 }];
     const reply = JSON.stringify([...odd, ...Array(25).fill(finding)]);
     const { findings, skipped } = parseReviewFindings(reply);

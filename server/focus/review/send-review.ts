@@ -24,7 +24,7 @@ export async function sendReview(ctx: FocusContext, message: ReviewMessage): Pro
   for (const { id } of claimed) beingSent.add(id);
   try {
     const session = await focusSession(ctx, sessionId);
-    // Another message may have been sent between reading the comments and claiming them.
+    // Leave out comments that another message has sent before we claimed them.
     const isUnsent = ({ id, sentAt }: FocusReviewComment) =>
       claimed.some((comment) => comment.id === id && comment.sentAt === sentAt);
     const comments = session.reviewComments.filter(isUnsent);

@@ -57,7 +57,10 @@ export function modelCostUsd(used: UsedTokens): number | null {
   return millionths / 1_000_000;
 }
 
-/** Removes the context size and the date: "claude-opus-5-20260301[1m]" becomes "claude-opus-5". */
+/**
+ * Replaces short names, and removes the context size and the date: "claude-opus-5-20260301[1m]" becomes
+ * "claude-opus-5".
+ */
 function normalizeModelId(model: string): string {
   const name = model
     .toLowerCase()

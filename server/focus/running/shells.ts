@@ -50,9 +50,9 @@ export function liveShells(terminal: Pick<TerminalManager, "isAlive">, sessionId
 const PS_LIMIT_MS = 3_000;
 
 /**
- * Returns the numbers of the shells that are running a program, because another process group then controls the
- * terminal. Child processes are no sign of that, because some shells always have one for their prompt. Empty if the
- * system can't tell.
+ * Returns the numbers of the shells that are running a program. Checks which process group controls the terminal, not
+ * whether there are child processes, because some shells always have one for their prompt. Empty if the system can't
+ * tell.
  */
 export async function busyShells(
   terminal: Pick<TerminalManager, "isAlive" | "getPid">,

@@ -76,8 +76,8 @@ export class FocusUpkeep {
   }
 
   /**
-   * While the server is stopping, agents lose their terminal but continue to run. So nobody can tell which sessions
-   * have ended.
+   * Returns "changing" while the server is stopping, because all sessions then seem to have ended: their agents have
+   * lost their terminals, but continue to run.
    */
   private stateNow(session: FocusSession): ReturnType<RunState> {
     return this.parts.isClosing() ? "changing" : this.stateOf(session);

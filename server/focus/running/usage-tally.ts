@@ -46,7 +46,7 @@ class Tally {
       this.hasTranscript = true;
       for (const entry of entries) this.sum.add(entry);
     };
-    // Entries that can't be read now are read next time.
+    // Ignore errors, because entries that can't be read now are read next time.
     await this.tail.each(add).catch(() => undefined);
     this.hasCaughtUp = this.hasTranscript;
   }

@@ -18,7 +18,7 @@ import {
 
 let isThere: Promise<boolean> | undefined;
 
-/** Checks this only once. If the user installs ripgrep, the server must restart to notice it. */
+/** Whether ripgrep is installed. Checks this only once, so the server must restart to notice a new installation. */
 export function ripgrepAvailable(): Promise<boolean> {
   isThere ??= runProcess("rg", ["--version"], { timeoutMs: 5_000 }).then(({ code }) => code === 0);
   return isThere;

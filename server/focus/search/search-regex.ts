@@ -20,7 +20,8 @@ export function buildSearchRegex({ query, regex, caseSensitive, wholeWord }: Sea
 const QUANTIFIER = /^(?:[+*]|\{\d+,?\d*\})/;
 
 /**
- * Finds patterns whose time doubles with each additional character. Other slow patterns are stopped by the time limit.
+ * Whether the time that a pattern takes may double with each additional character. Other slow patterns are stopped by
+ * the time limit.
  */
 export function hasNestedRepetition(pattern: string): boolean {
   const groups: boolean[] = [];

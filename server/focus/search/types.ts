@@ -21,7 +21,7 @@ export interface SearchMatch {
 
 export interface SearchResult {
   files: { path: string; matches: SearchMatch[] }[];
-  /** Whether there are more matches than these. */
+  /** Whether there may be more matches than these. */
   truncated: boolean;
   engine: SearchEngine;
 }

@@ -14,7 +14,7 @@ export function parseChanges(output: string): Change[] {
   const changes: Change[] = [];
   for (let at = 0; at + 1 < fields.length; at += 2) {
     const [letter, path] = [fields[at], fields[at + 1]];
-    // For example, a file that was replaced by a symlink still exists, but has changed.
+    // Any other letter counts as a change, for example if a symlink has replaced the file.
     if (letter && path) changes.push({ status: letter === "A" || letter === "D" ? letter : "M", path });
   }
   return changes;

@@ -10,7 +10,8 @@ import { SnapshotStepError, type StoreGit } from "./store-git.js";
 import { updateIndex } from "./update-index.js";
 
 /**
- * Returns what has changed in the folder since a snapshot. Uses its own index, so that of the captures doesn't change.
+ * Returns what has changed in the folder since a snapshot. Uses a separate index, so that the index for captures
+ * doesn't change.
  */
 export async function changesSince(git: StoreGit, ref: string): Promise<Change[]> {
   await copyLastCaptureIndex(git);
@@ -47,7 +48,7 @@ export const isIgnoreFile = (path: GitPath) => path === ".gitignore" || path.end
  */
 export async function ignoredAmong(git: StoreGit, changes: readonly Change[]): Promise<Set<GitPath>> {
   const checkPath = createPathCheck(git.workdir);
-  // A file that git reports as deleted may still exist, but be ignored now.
+  // Check whether files that git reports as deleted still exist, because they may only be ignored now.
   const missing = changes.filter(({ status }) => status === "D").map(({ path }) => path);
   const found = await mapInParallel(missing, FILES_AT_ONCE, checkPath);
   const recorded = changes.filter(({ status }) => status !== "D").map(({ path }) => path);

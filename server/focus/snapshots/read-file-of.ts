@@ -25,7 +25,7 @@ export async function readFileOf(git: StoreGit, ref: string, path: string): Prom
   return { kind: "text", text: content.stdout };
 }
 
-/** Throws if git can't tell. */
+/** Whether the snapshot exists. Throws if git fails. */
 export async function hasRef(git: StoreGit, ref: string): Promise<boolean> {
   const result = await git.run(["rev-parse", "--verify", "-q", ref]);
   // Exit code 1 means that the ref doesn't exist.

@@ -12,7 +12,7 @@ interface RestoreFileInput {
   baseHash: string | null;
 }
 
-/** Restores one file, unless it has changed since the user saw it. */
+/** Restores one file. Throws if it has changed since the user saw it. */
 export async function restoreFile(
   ctx: FocusContext,
   { sessionId, path, ref, baseHash }: RestoreFileInput,

@@ -39,7 +39,7 @@ export async function restoreFolder(
   let wasRefused = false;
   try {
     const mayBegin = async () => {
-      // Recording the folder took a while, and an agent may have started to work.
+      // Check again, because recording the folder took a while, and an agent may have started to work.
       await assertUnlocked();
       return true;
     };

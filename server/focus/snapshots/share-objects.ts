@@ -10,8 +10,8 @@ const PACK_FILES = [".pack", ".rev", ".idx"];
 
 /**
  * Fills a new store with hard links to the objects of the latest other store of the same folder, so that an unchanged
- * folder takes no more disk space. Each store stays complete without the other. This may fail, because git stores again
- * whatever it doesn't find.
+ * folder takes no more disk space. Each store stays complete without the other. Ignores errors, because git stores
+ * again whatever it doesn't find.
  */
 export async function shareObjects(
   dir: string,
@@ -33,8 +33,8 @@ export async function shareObjects(
 }
 
 /**
- * Finds the other stores of a folder. Each session has its own folder with stores, and these folders are next to each
- * other.
+ * Finds the latest other store of the same folder. Each session has its own folder with stores, and these folders are
+ * next to each other.
  */
 async function latestStore(
   dir: string,
@@ -61,11 +61,11 @@ async function linkAll(from: string, to: string, folder: string, names: RegExp):
   await mkdir(join(to, folder), { recursive: true });
   await mapInParallel(wanted, FILES_AT_ONCE, async (name) => {
     try {
-      // A power cut may have emptied the file. Git would still treat the object as stored.
+      // Skip files that a power cut has emptied, because git would treat their objects as stored.
       if ((await stat(join(from, folder, name))).size === 0) return;
       await link(join(from, folder, name), join(to, folder, name));
     } catch (error) {
-      // The other store may be packing its objects.
+      // The file may be missing, because the other store may be packing its objects.
       if (!isMissing(error) && errorCode(error) !== "EEXIST") throw error;
     }
   });

@@ -121,7 +121,7 @@ describe("a restore", () => {
     }
     const session = join(store.dir, "../../session-2");
     await mkdir(session);
-    // Each new `SnapshotStore` stands for a restarted server.
+    // Each new `SnapshotStore` acts as a restarted server.
     for (const dir of [join(session, "snapshots"), store.dir]) {
       const later = new SnapshotStore(dir, folder);
       expect(await later.capture(END)).toEqual({ ok: true });

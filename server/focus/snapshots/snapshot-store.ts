@@ -89,7 +89,6 @@ export class SnapshotStore {
     return this.reading(false, () => hasRef(this.git, ref));
   }
 
-  /** Whether this folder may be recorded. */
   isRecordable(): Promise<boolean> {
     return assertRecordable(this.git).then(
       () => true,
@@ -240,7 +239,7 @@ export class SnapshotStore {
   }
 
   private async pack(signal: AbortSignal): Promise<void> {
-    // Delete unused objects soon, but not immediately. If the server is killed, this process continues while the next
+    // Delete unused objects soon, but not immediately. If the server is killed, git continues to pack while the next
     // server records new snapshots.
     const settings = ["-c", "gc.autoDetach=false", "-c", "gc.pruneExpire=1.hour.ago"];
     await this.git.step("gc", [...settings, "gc", "--auto", "--quiet"], { timeoutMs: GC_MS, signal });

@@ -17,7 +17,9 @@ const MARKER = "focus-workdir";
 /** Don't convert line endings, encodings or filters, so that a restore brings back the exact bytes. */
 const ATTRIBUTES = "* -text -ident -filter !working-tree-encoding\n";
 
-/** Null if there is no store. Throws if it can't be read. Otherwise it would be replaced and all its turns lost. */
+/**
+ * Null if there is no store. Throws if it can't be read, because otherwise it would be replaced and all its turns lost.
+ */
 async function recordedFolder(dir: string): Promise<string | null> {
   try {
     return await readFile(join(dir, MARKER), "utf8");
@@ -35,7 +37,10 @@ export async function isStoreOf({ dir, workdir }: Pick<StoreGit, "dir" | "workdi
   return recorded === workdir || (await realPathOr(recorded)) === (await realPathOr(workdir));
 }
 
-/** Returns the session's store for this folder, or the path for a new one. The stores for its other folders stay. */
+/**
+ * Returns the session's store for this folder, or the path for a new one. The session keeps the stores of its other
+ * folders.
+ */
 export async function findStore(first: string, workdir: string): Promise<string> {
   for (const dir of await storesOf(first)) if (await isStoreOf({ dir, workdir })) return dir;
   for (let number = 1; ; number++) {
@@ -60,8 +65,8 @@ export async function makeStore(git: StoreGit): Promise<void> {
 }
 
 /**
- * Throws if the folder contains the home folder or our data directory. A restore would then also revert all sessions
- * and the user's keys.
+ * Throws if the folder contains the home folder or our data directory, because a restore would then also revert all
+ * sessions and the user's keys.
  */
 export async function assertRecordable({ dir, workdir }: StoreGit): Promise<void> {
   const [folder, isTooBroad, ...own] = await Promise.all([
@@ -79,8 +84,8 @@ export async function assertRecordable({ dir, workdir }: StoreGit): Promise<void
 const LEFTOVER = /^(?:\.?tmp[-_].+|.+\.lock|gc\.pid)$/;
 
 /**
- * Removes what a stopped git process has left. Only call this in the store's own jobs. Nothing else works in the store,
- * so none of these files is in use.
+ * Removes what a stopped git process has left. Only call this while holding the store's lock, because then none of
+ * these files is in use.
  */
 export async function removeLeftovers({ dir }: StoreGit): Promise<void> {
   const files = await removeLeftoversIn(dir, { recursive: true });
@@ -94,7 +99,8 @@ export async function removeLeftovers({ dir }: StoreGit): Promise<void> {
 }
 
 /**
- * The same after packing. Skips the single objects, because packing leaves no files there and there may be very many.
+ * Like `removeLeftovers`, but after packing. Skips the single objects, because packing leaves no files there and there
+ * may be very many.
  */
 export async function removeLeftoversOfPacking({ dir }: StoreGit): Promise<void> {
   for (const folder of [dir, join(dir, "objects/pack")])
@@ -112,7 +118,7 @@ const sizeOf = (path: string) =>
     () => null,
   );
 
-/** Returns the remaining entries. */
+/** Removes a folder's leftover files, and returns the remaining entries. */
 async function removeLeftoversIn(folder: string, { recursive }: { recursive: boolean }): Promise<Dirent[]> {
   const entries = await readdir(folder, { recursive, withFileTypes: true }).catch(() => []);
   const left = entries.filter(({ name }) => LEFTOVER.test(name));

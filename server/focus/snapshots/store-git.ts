@@ -9,11 +9,12 @@ const DEFAULT_MS = 10_000;
 const SETTINGS = [
   // Don't compress, because an agent waits for the first snapshot. `gc` does that later.
   "core.looseCompression=0",
-  // Git reads the user's attributes and ignore files from their default paths, even without the user's settings.
+  // Don't use the user's attributes and ignore files. Git reads them from their default paths, even without the user's
+  // settings.
   "core.attributesFile=/dev/null",
   "core.excludesFile=/dev/null",
   "advice.addEmbeddedRepo=false",
-  // Names like "git~1" are only dangerous on Windows.
+  // Allow names like "git~1", which are only dangerous on Windows.
   ...(process.platform === "win32" ? [] : ["core.protectNTFS=false"]),
 ].flatMap((setting) => ["-c", setting]);
 

@@ -6,7 +6,10 @@ interface Maintenance {
   done: Promise<unknown>;
 }
 
-/** By the store's folder. Two `SnapshotStore` objects may share it while a session changes its working folder. */
+/**
+ * The jobs of each store, by its folder. Two `SnapshotStore` objects may share a store while a session changes its
+ * working folder.
+ */
 const queue = new KeyedQueue();
 /** The number of unfinished jobs by store. */
 const open = new Map<string, number>();
@@ -23,7 +26,7 @@ export function withStoreLock<T>(store: string, job: () => Promise<T>): Promise<
   });
 }
 
-/** The same for a job that only reads. It doesn't stop the maintenance. */
+/** Like `withStoreLock`, for a job that only reads. Doesn't stop the maintenance. */
 export function readWithStoreLock<T>(store: string, job: () => Promise<T>): Promise<T> {
   return counted(store, job);
 }
@@ -34,7 +37,7 @@ export function readWithStoreLock<T>(store: string, job: () => Promise<T>): Prom
 export async function whenIdle<T>(store: string, job: (signal: AbortSignal) => Promise<T>): Promise<T> {
   for (;;) {
     const begun = await queue.run(store, async () => {
-      // A caller that waited for the last job may start another one.
+      // Wait a moment, because a caller that waited for the last job may start another one.
       await nextTurn();
       if (open.has(store)) return null;
       await stopMaintenance(store);

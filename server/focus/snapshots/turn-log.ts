@@ -25,7 +25,10 @@ const jobs = new KeyedQueue();
 /** The turns of a session's agent, each with snapshots from before and after it. */
 export class TurnLog {
   readonly file: string;
-  /** The turns in the file when it had this signature. Null without a store, because there is no file then. */
+  /**
+   * The turns in the file, and the file's signature when they were read. The signature is null without a store, because
+   * there is no file then.
+   */
   private kept: { turns: FocusTurn[]; signature: FileSignature | null } | null = null;
 
   constructor(
@@ -144,7 +147,10 @@ export class TurnLog {
     return this.kept.turns;
   }
 
-  /** Throws if the file can't be read, so that its turns aren't overwritten. */
+  /**
+   * Throws if the file can't be read, so that its turns aren't overwritten. If its content is damaged, keeps it under
+   * another name and starts over.
+   */
   private async read(): Promise<FocusTurn[]> {
     const stored = parseJson(await readFile(this.file, "utf8"));
     if (isObject(stored) && Array.isArray(stored.turns)) return stored.turns.filter(isTurn);
@@ -173,7 +179,10 @@ function snapshotsOf(n: number): [start: SnapshotSpec, end: SnapshotSpec] {
   ];
 }
 
-/** Only checks the number, because snapshots are found by it. We are the only ones who write this file. */
+/**
+ * Only checks the number, because snapshots are found by it. The rest should be valid, because only this class writes
+ * the file.
+ */
 function isTurn(value: unknown): value is FocusTurn {
   return isObject(value) && isTurnNumber(value.n);
 }

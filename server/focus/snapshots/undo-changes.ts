@@ -25,8 +25,8 @@ export async function undoChanges(git: StoreGit, ref: string, changes: readonly 
     for (const change of some) taken.add(change);
   }
 
-  // Restore the `.gitignore` files first, from outer to inner folders. Files that were ignored when the snapshot was
-  // taken must stay too.
+  // Restore the `.gitignore` files first, from outer to inner folders, because files that were ignored when the
+  // snapshot was taken must stay too.
   const rules = changes.filter(({ path, stays }) => isIgnoreFile(path) && !stays);
   await bringBack(rules.filter(({ status }) => status !== "A"));
   const added = rules.filter(({ status }) => status === "A");
@@ -62,7 +62,7 @@ export async function restoreSnapshotFile(
 
 const depthOf = (path: GitPath) => path.split("/").length;
 
-/** Returns the paths where another file or folder is in the way. */
+/** Returns the paths that it couldn't undo, for example because another file or folder is in the way. */
 async function undo(
   git: StoreGit,
   root: string,

@@ -15,12 +15,12 @@ const MAX_TRIES = 20;
 export async function updateIndex(git: StoreGit, index: IndexName): Promise<void> {
   await removeLocks(git);
   const deadline = Date.now() + ADD_MS;
-  // After the deadline, git's own time limit ends the loop.
+  // After the deadline, git only gets a millisecond, and its timeout ends the loop.
   const limits = () => ({ index, timeoutMs: Math.max(1, deadline - Date.now()) });
   let result = await git.run(["add", "-A", "--ignore-errors"], limits());
   for (let tries = 1; !hasAddedAll(result); tries++) {
     const isDiskFull = isDiskFullMessage(result.stderr);
-    // Delete unused objects, which may have filled the disk.
+    // Delete unused objects, which may have filled the disk, so that a later attempt can succeed.
     if (isDiskFull) await git.run(["prune", "--expire=now"], { timeoutMs: ADD_MS });
     if (isDiskFull || result.timedOut || tries === MAX_TRIES) {
       const stderr = unexpectedErrors(result.stderr).join("\n") || result.stderr;
@@ -35,7 +35,7 @@ export async function updateIndex(git: StoreGit, index: IndexName): Promise<void
   await dropNestedRepositories(git, index);
 }
 
-/** Safe because only one git process at a time works in the store. */
+/** Removes git's lock files. This is safe, because only one git process at a time works in the store. */
 async function removeLocks({ dir }: StoreGit): Promise<void> {
   await Promise.all(INDEXES.map((index) => rm(join(dir, `${index}.lock`), { force: true })));
 }
@@ -53,7 +53,7 @@ async function addFilesByName(
     encoding: "latin1",
   });
   if (listing.code !== 0) return listing;
-  // Git lists a nested repository without a commit with a "/" at the end.
+  // Skip nested repositories without a commit, which git lists with a "/" at the end.
   const found = listing.stdout.split("\0").filter((path) => path !== "" && !path.endsWith("/"));
   const isReadable = await mapInParallel(found, FILES_AT_ONCE, (path) => canRead(git.workdir, path));
   const added = await git.run(["update-index", "-z", "--add", "--remove", "--replace", "--stdin"], {

@@ -248,7 +248,7 @@ export class FocusSessionStore {
   addNote = (id: string, note: notes.NewNote) =>
     this.mutate(id, (session, now) => notes.addNote(session, note, now));
 
-  /** `began` works as for saved prompts. */
+  /** `began` works as in `updateInjection`. */
   updateNote(
     id: string,
     noteId: string,
@@ -407,7 +407,7 @@ export class FocusSessionStore {
     const purged: string[] = [];
     for (const { id } of (await this.list()).filter(isLeft)) {
       await this.serialize(id, async () => {
-        // Another window may have added something in the meantime.
+        // Check again, because another window may have added something in the meantime.
         const session = await this.get(id);
         if (!session || !isLeft(session) || !(await isBlankSession(session))) return;
         await this.remove(id);

@@ -38,7 +38,10 @@ function lastPart(name: string): string {
   return posix.basename(win32.basename(name));
 }
 
-/** Some file systems ignore differences in case or in the encoding of accents. */
+/**
+ * Returns the same text for names that some file systems treat as equal, because they differ only in case or in the
+ * encoding of accents.
+ */
 function comparableName(name: string): string {
   return lastPart(name).normalize("NFC").toLowerCase();
 }

@@ -4,7 +4,7 @@ import { mergeEdits, mergeRows } from "../../lib/edits/merge-edits.js";
 /** Null removes a field. */
 export function applySetup(session: FocusSession, patch: FocusSetupPatch): void {
   const { mcpServers, ...rest } = patch;
-  // With a local model, a `lastSpawnedAt` means that the chat is running.
+  // Reset this if the runtime changes, because with a local model it means that the chat is running.
   if (rest.runtime && rest.runtime !== session.runtime) session.lastSpawnedAt = null;
   const set = Object.entries(rest).filter(([, value]) => value !== undefined && value !== null);
   for (const key of Object.keys(rest) as (keyof typeof rest)[]) if (rest[key] === null) delete session[key];

@@ -7,7 +7,7 @@ const MINUTE = 60_000;
 const NIGHT = 9 * 60;
 const AHEAD = 8 * 60;
 
-/** Numbers move the clock by that many minutes. "work" stands for six minutes with a refresh every 30 seconds. */
+/** Numbers move the clock by that many minutes. "work" means six minutes with a refresh every 30 seconds. */
 it.each<[string, (number | "work" | "refresh")[], number]>([
   ["nine hours of sleep, then at once the end", ["work", NIGHT], 6],
   ["an hour's lunch", ["work", 60, "work"], 12],

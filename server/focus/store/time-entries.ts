@@ -17,7 +17,7 @@ function runningEntry(session: FocusSession): TimeEntry | undefined {
 
 export function openTimeEntry(session: FocusSession, now: string): void {
   const earlier = runningEntry(session);
-  // An entry that was never refreshed doesn't show how long the agent worked.
+  // Don't count an entry that was never refreshed, because we don't know how long the agent worked.
   if (earlier?.end === null) earlier.end = earlier.start;
   dropShortEntry(session);
   const entry = newEntry(now, null, "run");

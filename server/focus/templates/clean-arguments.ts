@@ -19,7 +19,7 @@ export function looksSecret(name: string): boolean {
 
 /** Removes the login, query and fragment from an address. Empty if the text isn't an address. */
 export function cleanAddress(text: string): string {
-  // An address like "jdbc:postgres://…" contains another one.
+  // Separate prefixes from the actual address, such as "jdbc:" in "jdbc:postgres://…".
   const [, around = "", address = ""] = /^((?:[a-z][\w+.-]*:)*?)([a-z][\w+.-]*:\/\/.*)$/is.exec(text) ?? [];
   if (isReference(text) || !URL.canParse(address)) return isReference(text) ? text : "";
   const { protocol, username, password, host, pathname, search, hash } = new URL(address);
@@ -76,7 +76,10 @@ function cleanArgument(text: string, note: Note): string {
 const WORD = /"[^"]*"|'[^']*'|[^\s;]+/g;
 const QUOTED = /^(["'])(.*)\1$/s;
 
-/** A single argument can contain a whole command line, or a list such as "host=db;password=x". */
+/**
+ * Removes secrets from the words of an argument, which can contain a whole command line, or a list such as
+ * "host=db;password=x".
+ */
 function cleanWords(text: string, note: Note): string {
   const words = text.match(WORD) ?? [];
   if (words.length === 1 && words[0] === text) {

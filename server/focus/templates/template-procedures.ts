@@ -49,7 +49,10 @@ export async function listSharedTemplates(ctx: FocusContext) {
   };
 }
 
-/** Describes a template for the list. One from a newer version can't be read, but still has a name and an author. */
+/**
+ * Describes a template for the list. A template from a newer version can't be read, so the list only shows its name and
+ * author.
+ */
 function summaryOf(value: unknown) {
   const { success, data } = focusTemplatePayloadSchema.safeParse(value);
   if (!success) return { valid: false, model: null, runtime: null, project: null, skillCount: 0, mcp: [] };
@@ -67,7 +70,7 @@ function summaryOf(value: unknown) {
 /** Claude replaces these with the variables on this computer when it starts the server. */
 const VARIABLE = /\$\{([A-Za-z_][A-Za-z0-9_]*)(?=\}|:-)/g;
 
-/** Also names the user's variables that a colleague's server would receive. */
+/** Returns the command or address of an MCP server, with the names of the user's variables that it would receive. */
 function runWithSecrets(server: FocusTemplatePayload["mcpServers"][number]) {
   const { command = "", args, url = "", env, headers } = server;
   const texts = [command, ...args, url, ...Object.values(env), ...Object.values(headers)];
@@ -113,7 +116,7 @@ export async function shareTemplate(
   { sessionId }: { sessionId: string },
 ): Promise<{ id: string; removed: string[] }> {
   const connection = requireCloud(ctx);
-  // Wait for an earlier click, so that this one replaces what that has shared.
+  // Wait for an earlier click, so that this one replaces the version that the earlier one has shared.
   return sharing.run(sessionId, async () => {
     const { session, payload, removed } = await prepareSharing(ctx, sessionId);
     assertReadable(payload);
@@ -155,7 +158,7 @@ function assertReadable(payload: FocusTemplatePayload): void {
   if (problem) throw new RpcError("BAD_REQUEST", `This template can't be shared. ${problem.message}`);
 }
 
-/** Null if the team has no shared version, or no longer has it. */
+/** Replaces the shared version of a template and returns its id. Null if the team has none. */
 async function replaceShared(
   connection: CloudAccess,
   id: string | undefined,

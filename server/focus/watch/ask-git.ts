@@ -5,7 +5,7 @@ const LOOK_MS = 5_000;
 const IGNORED_MS = 10_000;
 const NO_REPOSITORY = /not a git repository/i;
 
-/** Throws if the user must allow the folder first. */
+/** Throws if git fails, or if the user must allow the folder first. */
 export async function isInsideWorkTree(folder: string): Promise<boolean> {
   const args = ["rev-parse", "--is-inside-work-tree"];
   const { code, stdout, stderr } = await gitRead(folder, args, { timeoutMs: LOOK_MS });
@@ -48,7 +48,7 @@ export function parseCheckIgnore(output: string): Set<GitPath> {
 interface IgnoredOptions {
   /** Also returns tracked files if a rule matches them. */
   evenTracked?: boolean;
-  /** Throws if git fails. Otherwise no path counts as ignored then. */
+  /** Throws if git fails. By default, no path counts as ignored then. */
   mustAnswer?: boolean;
 }
 

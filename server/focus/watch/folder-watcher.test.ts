@@ -180,7 +180,7 @@ describe("the state of the repository", () => {
     const [watched, linked] = [await watchFolder(repo), await watchFolder(join(repo, "../linked"))];
     await writeFile(join(repo, ".git/index.lock"), "");
     await rm(join(repo, ".git/index.lock"));
-    // Longer than an event would take.
+    // Wait longer than an event would take.
     await wait(200);
     expect(gitEvents(watched)).toEqual([]);
 

@@ -31,7 +31,7 @@ export class TreeWatcher {
     private readonly options: TreeWatcherOptions,
   ) {
     this.tree = new WatchedTree(root, options.skips, (path) => {
-      // The top folder is checked each time anyway.
+      // Don't note the top folder, because it is checked each time anyway.
       if (path) this.touched.add(path);
       this.events += path === null ? MANY_EVENTS : 1;
       this.lookIn(options.batchMs);

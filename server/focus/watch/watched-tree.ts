@@ -138,7 +138,7 @@ export class WatchedTree {
     }
   }
 
-  /** Returns the subfolders. */
+  /** Watches and reads a single folder. Returns its subfolders. */
   private async enterOne(path: GitPath): Promise<GitPath[]> {
     // Keep this order. A change in between is then noticed either through the parent folder or by the new watcher.
     const stats = await this.statsOf(path);
@@ -160,7 +160,7 @@ export class WatchedTree {
     return below;
   }
 
-  /** Removes a folder that no longer exists, with everything in it. */
+  /** Forgets a folder that was deleted or replaced, with everything in it. */
   private leave(path: GitPath): void {
     const folder = this.folders.get(path);
     folder?.watcher?.close();

@@ -11,9 +11,7 @@ import { type DraftInGmail, getMailProvider, type MailProvider } from "../mail/m
 export interface SaveOptions {
   /** The draft that the same mail was saved as before. */
   earlier?: SavedAnswer | undefined;
-  /**
-   * Drafts of a mail without a thread from before it was written again, newest first. Some may have other recipients.
-   */
+  /** Drafts of a new mail from before it was written again, newest first. Some may have other recipients. */
   former?: readonly SavedAnswer[] | undefined;
   /** The user has agreed to lose their changes in Gmail. */
   mayReplaceChanged?: boolean | undefined;
@@ -23,7 +21,7 @@ type Saved =
   | { ok: true; id: string; messageId?: string | undefined }
   | { ok: false; error: string; isChanged?: boolean };
 
-/** Nobody writes separate answers to more people of one thread. */
+/** How many answers are noted per thread. Nobody answers more people of one thread separately. */
 const MAX_NOTED_ANSWERS = 10;
 
 /**
@@ -97,7 +95,7 @@ async function findReplacedDraft(
   const noted = [...former, ...answers];
   for (const known of earlier ? [earlier, ...noted] : noted) {
     const now = await provider.getDraft(known.draftId);
-    // It was sent or deleted, or it answers somebody else in the thread.
+    // Skip a draft that was sent or deleted, or that answers somebody else in the thread.
     if (!now || (known !== earlier && peopleOf(now.to) !== peopleOf(to))) continue;
     const isAsSaved = known.messageId !== undefined && known.messageId === now.messageId;
     return isAsSaved || mayReplaceChanged ? now : "changed";

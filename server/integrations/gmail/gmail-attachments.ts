@@ -63,7 +63,7 @@ export class AttachmentReader {
       text = text.slice(begin.index + begin[0].length);
     }
     if (this.state === "after") return Buffer.alloc(0);
-    // The file ends here. A "=" after it only fills up the last group of four characters.
+    // The file ends at the first other character. A "=" only fills up the last group of four.
     const end = text.search(/[^\w+/-]/);
     if (end !== -1) {
       this.state = "after";

@@ -47,7 +47,7 @@ export async function getMessagesMetadata(
   return found.map((item) => ({ threadId: "", ...item }));
 }
 
-/** The same for whole threads. */
+/** Returns the headers of many threads in few requests. Leaves out deleted threads. */
 export async function getThreadsMetadata(
   ids: readonly string[],
   options: GmailOptions = {},
@@ -118,7 +118,7 @@ async function readGroup(
     wasRateLimited = false;
     for (const part of parts) {
       if (part.item) items.push(part.item);
-      // It was deleted after the list was read.
+      // With status 404 or 410, it was deleted after the list was read, so it isn't missing.
       if (part.item || part.status === 404 || part.status === 410) missing.delete(part.id);
       else if (part.isRateLimited || (part.status >= 500 && part.status <= 599)) again.push(part.id);
       if (!part.isRateLimited) continue;

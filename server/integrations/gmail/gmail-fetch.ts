@@ -140,7 +140,7 @@ export function hitsSendEndpoint(url: string, body?: string): boolean {
 function isSendAddress(address: string, base?: string): boolean {
   if (!URL.canParse(address, base)) return true;
   const path = new URL(address, base).pathname.split("/").map(decodeSegment).join("/");
-  // Only now that they are decoded do escaped slashes and dots change the path.
+  // Normalize the path after decoding it, because escaped slashes and dots can change it too.
   return /(?:messages|drafts)\/send\b/i.test(posix.normalize(path));
 }
 

@@ -36,7 +36,7 @@ const isOf = (part: MailPart, type: string) => part.mimeType?.toLowerCase() === 
 
 /**
  * Returns the text of a mail, made from its HTML if it has no plain text. Empty if it has neither. If the plain text
- * says something that the HTML doesn't, the HTML counts, because that is what people see.
+ * says something that the HTML doesn't, the HTML counts, because mail programs show that one.
  */
 export async function messageBodyText(payload: MailPart | undefined): Promise<string> {
   try {
@@ -45,7 +45,7 @@ export async function messageBodyText(payload: MailPart | undefined): Promise<st
     const shown = bodyParts(payload, HTML);
     if (shown.every((part) => parts.includes(part))) return text;
     const seen = await textOf(shown);
-    // Plain text can't show which words are struck through.
+    // Prefer the HTML if words are struck through, because plain text can't show that.
     return isTextContained(text, seen) && !seen.includes("~~") ? text : seen;
   } catch {
     return "";
@@ -61,10 +61,13 @@ async function textOf(parts: readonly MailPart[]): Promise<string> {
   return texts.length === 1 ? (texts[0] ?? "") : texts.flatMap((text) => text.trim() || []).join("\n\n");
 }
 
-/** Mail programs write a link's address in only one of the two versions. */
+/**
+ * Ignored when the two versions of a mail are compared, because mail programs write a link's address in only one of
+ * them.
+ */
 const ADDRESS = /\b(?:https?|mailto|tel):[^\s<>()]+/gi;
 const LIST_NUMBER = /^[\s>]*\d{1,3}[.)]\s/;
-/** The search for a longer piece can take minutes in a text that was made for it. */
+/** Texts are compared in short pieces, because the search for a longer one can take minutes in a malicious mail. */
 const PIECE = /.{1,50}/gsu;
 const lettersOf = (text: string) =>
   text

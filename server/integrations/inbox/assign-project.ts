@@ -49,14 +49,14 @@ export async function assignSenderToProject(
     const owners = projects.filter((project) =>
       project[field]?.some((saved) => saved.toLowerCase() === value),
     );
-    // It is already saved here. Somebody may be a client of several projects.
+    // The sender is already saved here. They may be a client of several projects.
     if (owners.some((project) => project.slug === slug)) return;
     const [other] = owners;
     if (other) throw new RpcError("CONFLICT", `${value} already belongs to ${other.name}`);
     const saved = projects.find((project) => project.slug === slug)?.[field] ?? [];
     await registry.updateMeta(slug, { [field]: [...saved, value] });
   });
-  // The thread may include clients of several projects.
+  // Assign the thread too, because it may include clients of several projects.
   await patchTriage(provider.id, threadId, { project: slug });
   return { mapping };
 }

@@ -93,14 +93,14 @@ export async function convertThreadToCard(
       sourceEmail: draft.sourceEmail,
       ...settingsOf(input),
     },
-    // The card's prompt mentions the pictures.
+    // Save the pictures too, because the card's prompt mentions them.
     complete: async ({ id }) => {
       await saveInlineImages(getCardAssetsDir(slug, id), pictures);
       return undefined;
     },
   });
-  // The import of unread mails skips threads with this label, on other machines too. Failures are logged. Not awaited,
-  // because Gmail may make us wait for a minute.
+  // Label the thread, so that the import of unread mails skips it, on other machines too. Don't wait for this, because
+  // Gmail may take a minute. Failures are logged.
   void beforeServerStops(labelImported({ threadIds: [threadId] }));
   const made = { slug, cardId: card.id, title: draft.title };
   await noteMailCard(ctx, threadId, made);

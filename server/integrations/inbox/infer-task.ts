@@ -62,7 +62,7 @@ export function parseTaskInference(
 ): TaskInference | null {
   if (typeof answer?.task !== "string") return null;
   const task = outsideLine(answer.task).slice(0, MAX_TASK_CHARACTERS);
-  // The mail may have talked the agent into writing lines for the team's memory.
+  // Refuse lines for the team's memory, because the mail may have talked the agent into writing them.
   if (!task || markedLines(task).length > 0) return null;
   const type = answer.type === "reply" || answer.type === "custom" ? answer.type : "task";
   return { type, task, messageCount };

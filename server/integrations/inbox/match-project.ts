@@ -28,8 +28,8 @@ export interface ThreadPeople {
 }
 
 /**
- * Mail providers whose domain never matches a project, even if it is saved there. Earlier versions did match the
- * domains of other providers, so those still count.
+ * Mail providers whose domain never matches a project, even if it is saved there. The saved domains of other providers
+ * still match, because they did in earlier versions.
  */
 const NEVER_SORTING: ReadonlySet<string> = new Set([
   "gmail.com",
@@ -97,7 +97,7 @@ function claimed(
   return { slug: null, source: "none", reason, candidates };
 }
 
-/** Suggests a project for a sender that isn't assigned yet. Null if no single one fits. */
+/** Suggests a project for a sender that isn't assigned yet. Null if none fits. */
 export function suggestProjectForSender(from: string, projects: readonly MatchableProject[]): string | null {
   const domain = senderDomain(from);
   if (!domain || isFreeMailDomain(domain)) return null;

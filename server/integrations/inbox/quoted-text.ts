@@ -1,7 +1,10 @@
 /** The lines that mail programs put above earlier mails. */
 const HISTORY = [/^On .+ wrote:$/, /^-{2,}\s*original message\s*-{2,}$/i, /^_{5,}/];
 
-/** Mail programs break this line if it has a long address. The length limits keep the search fast. */
+/**
+ * The line above an earlier mail, if the mail program has broken it because of a long address. The length limits keep
+ * the search fast.
+ */
 const BROKEN_LINE = /^On [^\n]{1,300}\n[^\n]{0,300}\bwrote:[ \t\r]*$/gm;
 const joinedLine = (text: string) => (text.includes("@") ? text.replace(/\r?\n/, " ") : text);
 

@@ -25,8 +25,8 @@ export async function listLabels({ config }: Context): Promise<GmailLabel[]> {
 }
 
 /**
- * Archives a thread. `latestMessageId` is the newest mail that the user has seen. If there is a newer one, the thread
- * stays.
+ * Archives a thread. `latestMessageId` is the newest mail that the user has seen. If there is a newer one, throws and
+ * leaves the thread in the inbox.
  */
 export async function archiveThread(
   { config }: Context,
@@ -74,8 +74,8 @@ export async function markThreadsRead(
 }
 
 /**
- * Lists the unread threads once for all. Reads only those in `threadIds`, because Gmail's limits count each thread that
- * is read.
+ * Returns a function that checks whether a thread has a newer mail than the user has seen. Lists the unread threads
+ * only once, and reads only those in `threadIds`, because Gmail's limits count each thread that is read.
  */
 async function findNewerMail(
   provider: MailProvider,

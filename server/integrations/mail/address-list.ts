@@ -1,5 +1,5 @@
 export interface Address {
-  /** Empty when there is none. */
+  /** Empty if there is none. */
   name: string;
   /** In lower case. */
   email: string;

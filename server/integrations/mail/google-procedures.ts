@@ -69,7 +69,10 @@ export function connectUrl({ port }: { port: number }): { url: string } {
   }
 }
 
-/** Deletes the account here first. Whether Google revokes the token doesn't matter. */
+/**
+ * Deletes the account on this machine, then asks Google to revoke its token. It doesn't matter if Google refuses or
+ * doesn't answer.
+ */
 export async function disconnect(): Promise<{ ok: true }> {
   const credentials = await readCredentials();
   if (!credentials) return { ok: true };

@@ -79,8 +79,8 @@ async function refreshAccessToken(
 }
 
 /**
- * Google refuses these for good. "unauthorized_client" means that the token was issued to another client than the one
- * set now.
+ * Google's errors for a refresh token that will never work again. "unauthorized_client" means that the token was issued
+ * to another client than the one set now.
  */
 const FINAL_REFUSALS: readonly unknown[] = ["invalid_grant", "unauthorized_client"];
 

@@ -96,7 +96,9 @@ export interface MailProvider {
   listThreads(search: ThreadSearch): Promise<ThreadSummary[]>;
   accountEmail(): Promise<string>;
   getThreadBody(messageId: string): Promise<MailBody & { error?: string }>;
-  /** The summary is from the same moment. Missing if nothing could be read. */
+  /**
+   * Returns a thread's messages, and its summary from the same moment. The summary is missing if nothing could be read.
+   */
   getThreadMessages(
     threadId: string,
   ): Promise<{ messages: ThreadMessage[]; summary?: ThreadSummary; error?: string }>;

@@ -108,7 +108,7 @@ function withAttachments(
   return { header: `Content-Type: multipart/mixed; boundary="${boundary}"`, body: parts.join(LINE) };
 }
 
-/** A second line would become another header. */
+/** Returns only the first line of a header's value, because a second line would become another header. */
 function firstLine(text: string): string {
   return text.split(/[\r\n]/, 1)[0] ?? "";
 }

@@ -3,7 +3,7 @@ import type { Card, LinkedTask } from "../../../common/records/board.js";
 import { teamworkTaskOf } from "../../../common/teamwork-task.js";
 import type { ListedTask } from "./list-issues.js";
 
-/** A card that was made from a task of another service. */
+/** A card that is linked to a task of another service. */
 export interface LinkedCard {
   cardId: string;
   columnId: string;

@@ -141,7 +141,7 @@ async function runImport(
     const card = await createCard(ctx, {
       slug: board.slug,
       origin: "issue",
-      // A colleague may be importing the same tasks right now.
+      // The same key if a colleague is importing the same task right now. Otherwise there would be two cards.
       wish: `${provider} ${task.id} ${task.url} after ${old?.cardId ?? "none"}`,
       card: {
         ...chosenDefaults(defaults),

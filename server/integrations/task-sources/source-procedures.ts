@@ -52,7 +52,10 @@ interface SourceInput {
   provider: TaskProvider;
 }
 
-/** Returns the repository that a project's folder was cloned from. Null if its issues can't be read. */
+/**
+ * Returns the repository that a project's folder was cloned from. Null if there is none, or if it isn't on GitHub or
+ * GitLab.
+ */
 export async function detectRemote(
   { registry }: Pick<AgentsContext, "registry">,
   { slug }: { slug: string },
@@ -80,7 +83,7 @@ export async function listRepos(
   return listReposOf(provider);
 }
 
-/** Lists the tasks that aren't on the board yet, or have changed since. */
+/** Lists the tasks that aren't on the board yet, or have changed since their card was created. */
 export async function listIssues(ctx: AgentsContext, { slug, provider }: SourceInput): Promise<TaskListing> {
   requireEnabled(ctx, provider);
   const source = await taskSourceOf(ctx, slug, provider);

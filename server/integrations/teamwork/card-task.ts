@@ -10,7 +10,7 @@ const DEFAULT_DUE_DAYS = 14;
 
 type Context = Pick<StoreContext, "config" | "getBoardManager">;
 
-/** Handles one request per card at a time, because the card's task may already be being created. */
+/** Handles one request per card at a time, otherwise two requests could create two tasks. */
 const cards = new KeyedQueue();
 
 /**

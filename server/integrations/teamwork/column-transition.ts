@@ -16,7 +16,10 @@ type Transition = Parameters<TeamworkServices["applyTeamworkColumnTransition"]>[
 
 const TAG = "teamwork-transition";
 
-/** Moves a card's task to the stage of the card's new column. Never throws. */
+/**
+ * Moves a card's task to the stage of the card's new column. In Done, also completes the task and reassigns it if the
+ * project wants that. Never throws.
+ */
 export async function applyTeamworkColumnTransition(move: Transition): Promise<void> {
   const taskId = teamworkTaskOf(move.card);
   if (!taskId) return;

@@ -96,7 +96,9 @@ async function findOrCreateTask(
   return id;
 }
 
-/** Links a card to its task. Failures are only logged, because the time has been saved. */
+/**
+ * Links a card to its task. Failures are only logged, because the task or the time has already been saved in Teamwork.
+ */
 async function linkTask(
   ctx: Context,
   { slug, cardId }: LinkedCard,

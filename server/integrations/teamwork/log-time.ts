@@ -58,7 +58,7 @@ export async function postTeamworkTimelog(
     equalTimelogs(site, soughtEntry(path, input), signal).catch(() => []),
   ]);
   if (me === null) logWarning("teamwork", "logTime: could not resolve /me — author may render as Unknown");
-  // The board may have been linked to another project since the task was created.
+  // Prefer the task's own project, because the board may have been linked to another one since the task was created.
   const projectId = parsePersonId(task?.projectId) ?? input.projectId;
   const isCompleting = Boolean(ticketId) && input.markTaskComplete;
   const json = {
@@ -71,7 +71,7 @@ export async function postTeamworkTimelog(
   const who = `userId=${entry.userId ?? "?"} me=${me ?? "?"}`;
   log("teamwork", `logTime ok: entryId=${timeEntryId} ${who} markComplete=${isCompleting}`);
   if (ticketId && isCompleting && me !== null) {
-    // The entry has been saved, and the caller must note that before this process ends.
+    // Don't wait if this process is about to end. The entry has been saved, and the caller must note that first.
     await Promise.race([addCompleter(site, ticketId, me), untilAborted(signal)]);
   }
   return { ok: true, timeEntryId };
@@ -114,7 +114,10 @@ function soughtEntry(path: string, input: TimelogInput): ListedEntry {
   };
 }
 
-/** Returns the id of the user's entry. Null if Teamwork has no equal entry, except those that were there before. */
+/**
+ * Returns the id of the entry that Teamwork has created for the user. Ignores equal entries that were there before.
+ * Null if there is none.
+ */
 export async function findTimelog(
   site: TeamworkSite,
   sought: ListedEntry,
@@ -133,7 +136,7 @@ async function equalTimelogs(
     myTeamworkPersonId(site, signal),
     askTeamwork(site, sought.path, { limitMs: LOOK_LIMIT_MS, signal }),
   ]);
-  // The task was deleted, and its time entries with it.
+  // The task was deleted, and its time entries with it, so there are none.
   if (answer.status === 404) return [];
   if (!answer.ok) throw new Error(`Teamwork API error: ${answer.status}`);
   const entries = readableAnswer(answer.text).timelogs;

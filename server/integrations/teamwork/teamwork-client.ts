@@ -57,7 +57,10 @@ export async function askTeamwork(
   return send();
 }
 
-/** Some networks answer every request with their own sign-in page and status 200. */
+/**
+ * Throws if the response isn't Teamwork's. Some networks answer every request with their own sign-in page and status
+ * 200.
+ */
 function ownAnswer(answer: ServiceAnswer): ServiceAnswer {
   const { ok, text } = answer;
   if (!ok || !text.trim() || isObject(parseJson(text))) return answer;
@@ -164,7 +167,7 @@ const people = new Map<string, number>();
 
 const accountKeyOf = ({ siteUrl, apiKey }: TeamworkSite) => `${siteUrl} ${apiKey}`;
 
-/** The same, but asks Teamwork only every few minutes. */
+/** Like `getMyTeamworkIdentitySoon`, but asks Teamwork only every few minutes. */
 export async function getMyTeamworkIdentityCached(): Promise<TeamworkPerson | null> {
   const site = await getTeamworkConfig();
   if (!site) return null;
@@ -175,7 +178,10 @@ export async function getMyTeamworkIdentityCached(): Promise<TeamworkPerson | nu
   return person;
 }
 
-/** Returns the id of the person that the key belongs to. Asks Teamwork until it is known. */
+/**
+ * Returns the id of the person that the key belongs to. Asks Teamwork only if it isn't known yet. Null if Teamwork
+ * doesn't say.
+ */
 export async function myTeamworkPersonId(site: TeamworkSite, signal?: AbortSignal): Promise<number | null> {
   return people.get(accountKeyOf(site)) ?? (await askWhoIAm(site, LIMIT_MS, signal))?.id ?? null;
 }

@@ -60,7 +60,7 @@ function withId<T>(rows: readonly Row[], read: (row: Row) => T): (T & { id: numb
   });
 }
 
-/** Null if they can't be read. The caller must not change them then. */
+/** Returns the people that a task is assigned to. Null if they can't be read. The caller must not change them then. */
 export async function getTaskAssignees({ taskId }: { taskId: number }): Promise<TeamworkAssignee[] | null> {
   const site = await getTeamworkConfig();
   if (!site) return null;

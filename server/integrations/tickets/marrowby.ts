@@ -88,7 +88,7 @@ export async function autoLinkProject({
   }
 }
 
-/** The same for the repository in `folder`, with the saved sign-in. */
+/** Links a board to the Marrowby project with the repository in `folder`. Uses the saved sign-in. */
 export async function linkMarrowbyProject(
   config: AppConfig,
   slug: string,

@@ -21,7 +21,8 @@ export async function noteOnCard(kind: FailureKind, failure: CardFailure): Promi
   const { slug, board, cardId, issueKey, message } = failure;
   const tell = (text: string) => log(TAGS[kind], `${slug}/${cardId}: ${text}`, "warn");
   tell(message);
-  // The card is gone. Another card may get its id, and this failure has nothing to do with that card.
+  // If the card was deleted, add no notice. Another card may get its id, and this failure has nothing to do with that
+  // card.
   const card = await board.getCard(cardId).catch(() => undefined);
   if (card === null) return;
   const now = new Date();

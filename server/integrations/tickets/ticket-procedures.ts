@@ -104,7 +104,7 @@ export async function projectsForRepo(
   });
 }
 
-/** By card id. */
+/** Returns the notices on a project's cards, by card id. */
 export async function ticketSyncNotices(
   ctx: Pick<AgentsContext, "getSessionManager">,
   { slug }: OfProject,
@@ -167,7 +167,7 @@ async function keepEntryId(slug: string, cardId: string, triedAs: string): Promi
   await changeCardTimes(slug, cardId, (times) => ({ ...times, triedAs })).catch(() => undefined);
 }
 
-/** A gateway sent these, so we don't know whether the comment was posted. */
+/** Errors of a gateway, after which we don't know whether the comment was posted. */
 const GATEWAY_FAILURES = [502, 503, 504];
 
 interface CommentToPost extends OfCard {

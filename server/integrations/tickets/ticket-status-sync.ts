@@ -102,7 +102,7 @@ export class TicketStatusSync implements TicketFollower {
     });
   }
 
-  /** False if another agent has started on the card since. */
+  /** Stops following an agent. False if another agent has started on the card since. */
   private forget(id: string, tracker: Tracker): boolean {
     clearInterval(tracker.timer);
     return this.trackers.get(id) === tracker && this.trackers.delete(id);
@@ -286,7 +286,7 @@ export class TicketStatusSync implements TicketFollower {
     await this.report(step, "idle");
   }
 
-  /** Reports nothing if no work was reported for the ticket. */
+  /** Reports that the agent is idle, unless no work was reported for the ticket. */
   private async tellIdle(client: MarrowbyClient, location: CardLocation, tracker: Tracker): Promise<void> {
     const { reportedKey: key } = tracker;
     tracker.reportedKey = null;

@@ -39,7 +39,7 @@ export async function copyLabsIntoWorktree(
     const copies = (await Promise.all(prepared)).flat();
     const files = copies.flatMap(({ copy }) => copy.files.map((file) => relative(top, file)));
     if (files.length === 0) return;
-    // While a file is being written, it briefly has this temporary name.
+    // Also hide the temporary names that the files briefly have while they are being written.
     await hidePlacedFiles(worktree, [...files, ...files.map((file) => `${file}.tmp`)]);
     const written: string[] = [];
     for (const { lab, copy } of copies) {
@@ -56,8 +56,8 @@ export async function copyLabsIntoWorktree(
 }
 
 /**
- * Writes the Labs that a prompt mentions into the user's own checkout, for an agent that works there. They may never
- * have been synced. Never throws.
+ * Writes the Labs that a prompt mentions into the user's own checkout, for an agent that works there, because they may
+ * never have been synced. Never throws.
  */
 export async function writeNamedLabs(
   getStore: () => Promise<Pick<BlueprintStore, "list">>,
@@ -93,7 +93,8 @@ async function prepareLab(
     await mkdir(target, { recursive: true });
     return prepareCopy(lab, target);
   }
-  // Git leaves an empty folder for a submodule, and can only fetch the submodule while it stays empty.
+  // Don't write into an empty folder. It may belong to a submodule, which git can only fetch while the folder stays
+  // empty.
   const isEmpty = (await readdir(target).catch(() => null))?.length === 0;
   return isEmpty ? refuse("its folder there is empty") : prepareCopy(lab, target);
 }

@@ -11,8 +11,9 @@ export interface LabInfo {
 }
 
 /**
- * Returns what an agent must know about the Labs before it writes code. Empty if there are none. `overlooked` are the
- * repository's files under newer copies: git ignores their changes, but refuses to merge over them without saying why.
+ * Returns what an agent must know about the Labs before it writes code. Empty if there are none. `skippedFiles` are the
+ * repository's files that were replaced by newer copies. Git ignores their changes, but refuses to merge over them
+ * without saying why.
  */
 export function labPromptBlock(labs: readonly LabInfo[], skippedFiles: readonly string[] = []): string {
   const block = describeLabs(labs);

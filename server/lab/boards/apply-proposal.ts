@@ -149,7 +149,8 @@ const STRAIGHT_ON: ConnectionRoute = { sides: ["right", "left"], bend: null };
 
 /**
  * Chooses the sides and the bend of a connection. It must not cross other nodes, because it is drawn behind them and
- * would look like two connections. Within a row it goes below the nodes in between, and above them on the way back.
+ * would look like two connections. Within a row, a connection to the right goes below the nodes in between, and one to
+ * the left goes above them.
  */
 function routeConnection(
   source: BlueprintNode,
@@ -158,7 +159,7 @@ function routeConnection(
 ): ConnectionRoute {
   const down = target.y - source.y;
   if (Math.abs(down) >= ROW_DISTANCE) {
-    // Draw it next to a line that goes down, because that may connect the same two nodes.
+    // Draw a connection that goes up a bit to the side, because another one may go down between the same two nodes.
     const usual = down < 0 ? { dx: 40, dy: 25 } : null;
     const bend = bendAroundRows(source, target, nodes, usual);
     return { sides: down < 0 ? ["top", "bottom"] : ["bottom", "top"], bend };

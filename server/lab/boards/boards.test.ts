@@ -171,7 +171,7 @@ describe("duplicateBlueprintNode", () => {
     expect(Object.keys(changed)).toEqual(["root", "a", "c", "new1", "new3"]);
     expect(changed.root?.nodes.at(-1)).toEqual(nodeOf(newNodeId, { name: "A copy", x: 24, y: 24 }));
     expect(changed.new1?.edges).toMatchObject([{ source: { nodeId: "new2" }, target: { nodeId: "new3" } }]);
-    // A node that is on a board inside itself.
+    // Node "a" is on a board inside itself, and so is its copy.
     expect(changed.new3?.nodes).toMatchObject([{ id: "new1" }]);
   });
 

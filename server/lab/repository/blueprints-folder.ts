@@ -37,8 +37,8 @@ export async function checkBlueprintDir(root: string, dir: string): Promise<stri
 }
 
 /**
- * Creates the folder for blueprints in another folder. Null if that worked, otherwise the reason. `failure` is the
- * reason if it can't be created.
+ * Creates the folder for blueprints in `target`. Returns null if that worked, otherwise the reason. `failure` is the
+ * reason if the system can't create it.
  */
 export async function createBlueprintsDir(target: string, failure: string): Promise<string | null> {
   const dir = join(target, BLUEPRINTS_SUBDIR);
@@ -55,8 +55,8 @@ export async function createBlueprintsDir(target: string, failure: string): Prom
 }
 
 /**
- * Returns the paths for a blueprint's files in a folder. Refuses if other people's files are there. A refusal has
- * changed nothing except that the folder for blueprints may have been created.
+ * Returns the paths for a blueprint's files in a folder. Refuses if there are files at these paths that aren't the
+ * blueprint's own. A refusal has changed nothing except that the folder for blueprints may have been created.
  */
 export async function openBlueprintFiles(
   target: string,

@@ -120,7 +120,7 @@ async function freeSlug(name: string, store: Library, taken: Set<string>): Promi
  */
 function toBlueprint({ design, id, name }: LegacyBlueprint, dir: string, slug: string): Blueprint | null {
   const { stack, boards, customTypes } = design;
-  // The schema would silently drop this board.
+  // Refuse this name, because the schema would silently drop the board.
   if (isObject(boards) && Object.hasOwn(boards, "__proto__")) return null;
   const now = new Date().toISOString();
   const { data } = blueprintSchema.safeParse({

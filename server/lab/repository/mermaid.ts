@@ -29,7 +29,7 @@ const FORMS: Readonly<Record<BlueprintShape, readonly [string, string]>> = {
   pipe: [">", "]"],
 };
 
-/** For solid and for broken lines. */
+/** For solid lines, and for dashed or dotted ones. */
 const ARROWS: Readonly<Record<EdgeArrow, readonly [string, string]>> = {
   forward: ["-->", "-.->"],
   both: ["<-->", "<-.->"],

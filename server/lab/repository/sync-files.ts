@@ -98,7 +98,10 @@ function textsOf(
   };
 }
 
-/** Write the JSON file last. Without it, the next sync can recognise what an interrupted one left behind. */
+/**
+ * Writes the JSON file last. If a sync is interrupted before that, the next one still recognises the files that it has
+ * left.
+ */
 async function writeTexts({ md, json }: BlueprintFiles, texts: SyncTexts): Promise<string[]> {
   await replaceFile(md, texts.markdown, { mode: 0o644 });
   await replaceFile(json, texts.json, { mode: 0o644 });

@@ -50,7 +50,7 @@ export class StaleBlueprintError extends RpcError {
   }
 }
 
-/** Returns the changed record, or null if there is nothing to write. */
+/** The changed record; null if there is nothing to write. */
 type ChangedBlueprint = StoredBlueprint | null;
 type Edit = (blueprint: StoredBlueprint, now: string) => ChangedBlueprint | Promise<ChangedBlueprint>;
 
@@ -168,7 +168,10 @@ export class BlueprintStore {
     return this.change(id, (blueprint) => ({ ...blueprint, writeMode }));
   }
 
-  /** Sets the name of the blueprint's files in the repository. It is unique in the library. */
+  /**
+   * Chooses the name of the blueprint's files in the repository, unless it already has one. The name is unique in the
+   * library.
+   */
   ensureSyncSlug(id: string): Promise<Blueprint> {
     return this.chains.run(SLUG_CHAIN_KEY, async () => {
       const known = await this.get(id);
@@ -193,7 +196,7 @@ export class BlueprintStore {
   }
 
   /**
-   * Saves a board. With `began`, the board as the user last received it, only adds what they have drawn since.
+   * Saves a board. With `began`, the board as the user last received it, only applies what they have changed since.
    * Otherwise refuses an outdated `expectedUpdatedAt`, so that nobody's work is overwritten.
    */
   saveBoard(
@@ -287,7 +290,7 @@ export class BlueprintStore {
     return { blueprint, ...queued };
   }
 
-  /** For a blueprint that agents may change directly. */
+  /** Applies a proposal at once, for a blueprint that agents may change directly. */
   applyProposalNow(id: string, input: ProposalInput): Promise<ProposalOutcome & { blueprint: Blueprint }> {
     const proposal = mintProposal(input);
     return this.apply(id, (blueprint) => ({ blueprint, proposal }));
@@ -332,7 +335,7 @@ export class BlueprintStore {
     });
   }
 
-  /** Makes any other change. */
+  /** Changes a blueprint. Use `changeQueue` if only the queue of proposals changes. */
   private change(id: string, edit: Edit): Promise<Blueprint> {
     return this.write(id, async (blueprint, now) => {
       const changed = await edit(blueprint, now);

@@ -49,7 +49,7 @@ export function withNodeCopy(
   }
   const board = existingBoard(boards, key);
   assertBoardFits(before, key, board);
-  // Add the copied boards first. Undoing the step then removes the node and these boards with it.
+  // Add the copied boards first, so that undoing the step removes the node and these boards with it.
   const copied = Object.entries(boards).filter(([other]) => !Object.hasOwn(before, other));
   const withInner = { ...blueprint, boards: { ...before, ...Object.fromEntries(copied) } };
   return { blueprint: commitBoard(withInner, key, board, at), newNodeId };

@@ -26,8 +26,8 @@ export function commitBoard(
 }
 
 /**
- * Returns the redo steps that must survive a new change, which clears all others. If an undo has removed a node, only
- * its redo step has the boards that were inside it. This step then becomes an undo step.
+ * Returns the redo steps that a new change must not clear. If an undo has removed a node, only the redo step has the
+ * boards that were inside the node, so it is kept as an undo step.
  */
 function redoStepsToKeep({ redo }: StoredBlueprint, key: string) {
   return (ownValue(redo, key) ?? []).filter((step) => {

@@ -40,7 +40,10 @@ export function withDrawn(
   return commitWithInner(whole, key, joined, boardsOfDeletedNodes(whole, key, back), at);
 }
 
-/** Adds the inner boards before the step. Undoing it then removes the node and these boards with it. */
+/**
+ * Replaces a board in one step that can be undone. Adds the inner boards before, so that undoing the step removes them
+ * together with their nodes.
+ */
 function commitWithInner(
   blueprint: StoredBlueprint,
   key: string,
@@ -92,9 +95,7 @@ function containingNode(boards: Boards, parent: string, key: string): string | n
   return null;
 }
 
-/**
- * Finds the boards that were inside deleted nodes. Some of these nodes come back, because the user has changed them.
- */
+/** Finds the boards that were inside deleted nodes, because a deleted node comes back if the user has changed it. */
 function boardsOfDeletedNodes(blueprint: StoredBlueprint, key: string, ids: readonly string[]): Boards {
   const missing = new Set(ids.filter((id) => !Object.hasOwn(blueprint.boards, id)));
   let inner: Boards = {};

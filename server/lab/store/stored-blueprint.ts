@@ -27,7 +27,10 @@ export function checkStored(value: unknown, path: string): StoredBlueprint {
   return data;
 }
 
-/** Returns a blueprint for callers. They only need the number of steps, and the whole history takes megabytes. */
+/**
+ * Returns a blueprint with empty steps in its history, because callers only count them, and the whole history takes
+ * megabytes.
+ */
 export function outlineOf(blueprint: StoredBlueprint): Blueprint {
   return { ...blueprint, undo: countable(blueprint.undo), redo: countable(blueprint.redo) };
 }

@@ -33,7 +33,10 @@ async function documentText(kind: "pdf" | "docx", bytes: Uint8Array, signal?: Ab
   return text;
 }
 
-/** Null if the document can't be processed. */
+/**
+ * Reads or creates a document in another process. Returns its text, or the new Word document as base64. Null if that
+ * fails.
+ */
 export async function workOnDocument(
   kind: DocumentKind,
   bytes: Uint8Array,

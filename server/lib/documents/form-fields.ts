@@ -47,7 +47,7 @@ export function withFormFields(pieces: readonly PagePiece[], fields: readonly Fo
       transform: [LETTER_POINTS, 0, 0, LETTER_POINTS, left, base],
       hasEOL: false,
     };
-    // Keep a space between them. Otherwise a number next to the field would change a price.
+    // Keep a space between the value and the text next to it. Otherwise a number in that text would change a price.
     if (neighbour && leftOf(neighbour) > left) {
       const blank = filled[at - 1]?.hasEOL === false ? " " : "";
       filled.splice(at, 0, { ...placed, str: `${blank}${str} ` });

@@ -9,8 +9,8 @@ interface WrittenPage<Field> {
 }
 
 /**
- * A page in Hebrew or Arabic as in a mirror, so that its lines and columns begin at the left like all others. Many programs
- * draw the words of a line from the left, which is the end of the sentence.
+ * Mirrors a page in Hebrew or Arabic, so that its lines and columns start at the left like those of all other pages.
+ * Also sorts the words of each line, because many programs draw them from the left, which is the end of the sentence.
  */
 export function asFromLeft<Field extends { rect?: readonly number[] }>(
   page: WrittenPage<Field>,
@@ -34,7 +34,9 @@ function isFromRight(pieces: readonly PagePiece[]): boolean {
   return count(/[\p{Script=Hebrew}\p{Script=Arabic}]/gu) > count(/\p{Script=Latin}/gu);
 }
 
-/** In sizes of its type: no blank is narrower. Those between two pieces may be missing. */
+/**
+ * A wider gap than this between two words, relative to the font size, is a space. The PDF may not contain that space.
+ */
 const BLANK = 0.15;
 const DRAWN_LETTERS = /[\ufb50-\ufdff\ufe70-\ufefe]/g;
 const BRACKETS: Readonly<Record<string, string>> = { "(": ")", ")": "(", "[": "]", "]": "[" };
@@ -42,7 +44,8 @@ const BRACKETS: Readonly<Record<string, string>> = { "(": ")", ")": "(", "[": "]
 function mirrored(piece: PagePiece, width: number): PagePiece {
   const [a = 0, b = 0, c = 0, d = 0, left = 0, base = 0] = piece.transform;
   const transform = [a, b, c, d, width - left - piece.width, base];
-  // A bracket that stands alone is named by its look, and so are the letters of an Arabic word.
+  // A single bracket is stored as it looks, so it must be mirrored too. Arabic letters may be stored in the form in
+  // which they are drawn, so replace them with ordinary ones.
   const str = BRACKETS[piece.str] ?? piece.str.replace(DRAWN_LETTERS, (letter) => letter.normalize("NFKC"));
   return { ...piece, transform, str };
 }

@@ -104,7 +104,7 @@ export async function packWordHere(bytes: Uint8Array): Promise<string> {
 type Look = Pick<IParagraphOptions, "bullet" | "numbering" | "indent">;
 
 class WordWriter {
-  /** Counts the numbered lists. Each starts over, unless it continues the one before after some text. */
+  /** Counts the numbered lists. A list that continues the numbers of the one before doesn't count. */
   private lists = 0;
   private readonly last = new Map<number, { reference: string; instance: number; next: number }>();
   /** The numbers that lists start with. */
@@ -220,7 +220,7 @@ function runsOf(contents: readonly PhrasingContent[], look: RunLook = {}): Parag
 /** HTML comments, which readers should not see. */
 const isNote = ({ value }: Html) => /^<!--.*-->$/s.test(value.trim());
 
-/** Words with what is between them. */
+/** Match the words of one direction, with the spaces and signs between them. */
 const LATIN = /(\d{0,9}\p{Script=Latin}(?:[^\p{Script=Hebrew}\p{Script=Arabic}()]*[\p{Script=Latin}\d])?)/u;
 const FROM_RIGHT =
   /([\p{Script=Hebrew}\p{Script=Arabic}](?:[^\p{Script=Latin}()]*[\p{Script=Hebrew}\p{Script=Arabic}])?)/u;
@@ -228,7 +228,7 @@ const FROM_RIGHT =
 /** Splits a text into lines, because Word shows a line feed as a space. */
 function linesOf(text: string, { rightToLeft = false, ...look }: RunLook = {}): TextRun[] {
   return text.split("\n").flatMap((line, at) =>
-    // Word reverses the order of words that run the other way than the rest of their run.
+    // Create a run for each direction, because Word would reverse the order of words that run the other way.
     line.split(rightToLeft ? LATIN : FROM_RIGHT).map((part, index) => {
       const isOther = index % 2 === 1;
       return new TextRun({

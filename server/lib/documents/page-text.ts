@@ -12,12 +12,12 @@ export interface PagePiece {
 }
 
 /**
- * In sizes of its type. What stands further apart belongs to two columns: a head that fills its cell and the next one have no
- * more between them than the table's own margins. Blanks between words are narrower.
+ * Text after a wider gap than this, relative to the font size, is in another column. If two headers fill their cells,
+ * only the table's own margins are between them. Spaces between words are narrower.
  */
 const WIDE_GAP = 0.5;
 const MARK_LETTERS = 3;
-/** What stands in front of a list's entry: a bullet, a box or a number. */
+/** What comes before the text of a list's entry: a bullet, a box or a number. */
 const SIGN = /^\s*[^\p{L}\s]{1,6}\s*$/u;
 /** The widest gap between the words of a justified line, relative to the font size. */
 const JUSTIFIED_GAP = 2;
@@ -61,7 +61,7 @@ export function pageText(drawn: readonly PagePiece[], rules: readonly Rule[] = [
         else if (isMark(piece)) end = left;
       }
       const isListEntry = SIGN.test(line) && !isMark(piece) && start - end < LIST_GAP * sizeOf(piece);
-      // A mark next to a cell with several lines is on a line of its own.
+      // `end` may be from the line above, because a mark next to a cell with several lines is on a line of its own.
       if (start - end > WIDE_GAP * sizeOf(piece) && !isNextColumn && !isListEntry && !justified.has(piece)) {
         line = line.trimEnd();
         const column = Math.min(Math.round(start / letterWidth), MAX_COLUMNS);

@@ -6,10 +6,10 @@ import { lengthOfWords, pageText } from "./page-text.js";
 import { rulesOn } from "./struck-words.js";
 import { uprightPage } from "./upright-page.js";
 
-/** No use needs a longer text. */
+/** No caller needs a longer text. */
 const ENOUGH_CHARACTERS = 150_000;
 
-/** Blocks the thread until it is done. */
+/** Returns the text of a PDF. Blocks the thread until it is done. */
 export async function pdfTextHere(data: Uint8Array): Promise<string> {
   // Bundled into one program, the library can't find its worker next to itself.
   Object.assign(globalThis, { pdfjsWorker: pdfWorker });
@@ -32,7 +32,8 @@ export async function pdfTextHere(data: Uint8Array): Promise<string> {
     const [, , width = 0, height = 0] = page.view;
     const drawn = { pieces: items.filter((item) => "str" in item), fields, width, height };
     const upright = uprightPage(drawn);
-    // On a page that is written sideways, the positions of these lines would be wrong.
+    // Only search for lines that strike out text on upright pages. On a page that is written sideways, their positions
+    // would be wrong.
     const rules = upright === drawn ? await rulesOn(page).catch(() => []) : [];
     const { pieces, ...read } = asFromLeft({ ...upright, rules });
     const text = pageText(withFormFields(pieces, read.fields), read.rules);

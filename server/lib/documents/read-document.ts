@@ -8,8 +8,9 @@ const MAX_MEMORY_BYTES = 1024 ** 3;
 const LOOK_MS = 100;
 
 /**
- * Reads a document from standard input, as base64, and prints its text as one line of JSON. Prints nothing if it can't
- * be read. The work runs in a thread, so that this one can end the process if the document fills the memory.
+ * Reads or creates a document: takes base64 from standard input, and prints the result as one line of JSON. Prints
+ * nothing if that fails. The work runs in a thread, so that this one can end the process if the document fills the
+ * memory.
  */
 export async function readDocument(kind: string): Promise<void> {
   const input = (await buffer(process.stdin)).toString("latin1");

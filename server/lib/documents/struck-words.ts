@@ -9,11 +9,14 @@ export interface Rule {
   thickness: number;
 }
 
-/** In sizes of the type that it goes through. What is thicker is a ground. */
+/** Lines that strike out text are thinner than this, relative to the font size. Thicker ones are backgrounds. */
 const THICKEST = 0.15;
-/** No table has more. On a map, no text is struck out. */
+/** A page with more lines than this is a drawing, such as a map. Nothing on it counts as struck out. */
 const MAX_RULES = 10_000;
-/** How far above the baseline of its text such a line is, relative to the font size. An underline is below it. */
+/**
+ * How far a line that strikes out text is above the text's baseline, relative to the font size. An underline is below
+ * it.
+ */
 const THROUGH = [0.15, 0.5] as const;
 
 /** Finds all horizontal lines. A PDF has no struck-out text, but draws a line over it. */

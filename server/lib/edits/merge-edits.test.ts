@@ -97,7 +97,7 @@ describe("saving a user's edits while others changed the record", () => {
     const added = { alias: "db", host: "db" };
     expect(merge([old, added], [mine], [old])).toEqual([mine, added]);
     expect(() => merge([theirs], [mine], [old])).toThrow("changed elsewhere");
-    // Others deleted it and the user changed it. It must not come back without asking.
+    // Others deleted the row that the user changed. It must not come back without asking.
     expect(() => merge([], [mine], [old])).toThrow("changed elsewhere");
   });
 });

@@ -30,8 +30,8 @@ export function failedToRun(reason: string): ProcessResult {
 }
 
 /**
- * If the working folder doesn't exist, the system's error names the program instead, and users would try to install
- * that.
+ * Explains that the working folder doesn't exist. The system's own error names the program instead, and users would try
+ * to install that.
  */
 export function missingFolder(folder: string): string {
   return `${folder} does not exist`;

@@ -39,7 +39,7 @@ describe.each(runners)("%s", (_, run) => {
     const result = await run("/no/such/program", []);
     expect(result).toMatchObject({ code: -1, timedOut: false, truncated: false });
     expect(result.stderr).toContain("ENOENT");
-    // The system's own error names the program here as well.
+    // The system's own error would name the program here as well.
     expect(await run("/bin/sh", [], { cwd: "/no/such/folder" })).toMatchObject({
       code: -1,
       stderr: "/no/such/folder does not exist",

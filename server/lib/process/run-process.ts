@@ -48,7 +48,7 @@ export async function runProcess(
   args: readonly string[],
   options: RunProcessOptions = {},
 ): Promise<ProcessResult> {
-  // Don't wait in this case, because the files to withhold are those that are open now.
+  // Don't wait if files are withheld, because these must be the files that are open now.
   const turn = options.withheld?.length ? undefined : waitToStart();
   if (turn) await turn;
   if (options.signal?.aborted) return failedToRun("aborted");
@@ -76,8 +76,8 @@ const waitingToStart: (() => void)[] = [];
 let isStarting = false;
 
 /**
- * Each start blocks the event loop for milliseconds, so that of many programs only one starts in each round of the
- * loop. Undefined if the caller can start at once.
+ * Makes programs start one by one, each in another round of the event loop, because each start blocks it for
+ * milliseconds. Undefined if the caller can start at once.
  */
 function waitToStart(): Promise<void> | undefined {
   if (isStarting) return new Promise((resolve) => waitingToStart.push(resolve));
@@ -188,7 +188,7 @@ function collect(
     }
 
     const limit = setTimeout(() => {
-      // As above: the program may have ended in time, and we haven't been told yet.
+      // Check for the program's end once more first, because this process may have been too busy to notice it.
       setImmediate(() => {
         if (isSettled) return;
         result.timedOut = true;

@@ -12,9 +12,9 @@ export function usualFolders(platform = process.platform, home = homedir()): str
 }
 
 /**
- * Adds these folders to the end of a search path, so that programs found there can also be started. Removes relative
- * folders such as "./node_modules/.bin". They would be searched in each project's folder, where anybody may have put a
- * "git".
+ * Adds the usual folders to the end of a search path, so that programs found there can also be started. Removes
+ * relative folders such as "./node_modules/.bin". They would be searched in each project's folder, where anybody may
+ * have put a "git".
  */
 export function augmentPath(path: string, platform = process.platform, home = homedir()): string {
   const { delimiter, isAbsolute } = platform === "win32" ? win32 : posix;

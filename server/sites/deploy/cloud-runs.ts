@@ -60,7 +60,7 @@ const CODES: Readonly<Record<number, RpcErrorCode>> = {
   413: "PAYLOAD_TOO_LARGE",
 };
 
-/** Passes on what the page shows, such as who is working on a step. */
+/** Returns the error for the page, with the details that it shows, such as who is working on a step. */
 export function rpcErrorFromCloud({ status, message, body }: CloudError): RpcError {
   const { holder, sealed } = isObject(body) ? body : {};
   return new RpcError(CODES[status] ?? "INTERNAL_SERVER_ERROR", message, {

@@ -105,7 +105,8 @@ export function skip(
 }
 
 /**
- * Cancels a run. A step on this machine stops at once, one on another machine when the cloud refuses its next request.
+ * Cancels a run. A step on this machine stops at once. A step on another machine stops when the cloud refuses its next
+ * request.
  */
 export async function cancel(ctx: SitesContext, runId: string): Promise<DeployRun> {
   const cancelled = await asRpc(runsOf(ctx).post(`${runPath(runId)}/cancel`, {}));

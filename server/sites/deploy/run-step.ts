@@ -13,7 +13,7 @@ import { workHere } from "./work-here.js";
 
 export interface AdvancedRun {
   run: DeployRun;
-  /** Why no step ran; null if one did. */
+  /** Why no step ran to its end; null if one did. */
   message: string | null;
 }
 
@@ -49,7 +49,7 @@ export async function runStepHere(run: DeployRun, step: DeployStep, work: StepWo
   return done?.value ?? { run, message: BUSY_HERE };
 }
 
-/** Claims a step. If the response is lost, this machine may hold the step already and would then wait for itself. */
+/** Claims a step. Also succeeds if only the response was lost, because this machine would otherwise wait for itself. */
 export async function claimStep(cloud: CloudRuns, runId: string, idx: number): Promise<DeployRun> {
   try {
     return await cloud.step(runId, idx, "claim");

@@ -21,5 +21,5 @@ export const stepRunners: Runners = {
   tracking: trackingStep,
 };
 
-/** Manual steps that pass by a check. It runs when the user asks for the step. */
+/** Manual steps that pass if a check succeeds. The check runs when the user asks for the step. */
 export const manualStepChecks: Runners = { dns: dnsResolveCheck };

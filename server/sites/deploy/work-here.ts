@@ -3,7 +3,7 @@ interface Work {
   ended: Promise<void>;
 }
 
-/** Runs with a step that is running in this server, at most one step each. */
+/** The deploy runs that have a step running in this server, at most one each. */
 const working = new Map<string, Work>();
 
 export function isWorkingHere(runId: string): boolean {
@@ -11,8 +11,8 @@ export function isWorkingHere(runId: string): boolean {
 }
 
 /**
- * Runs a task for a run, and returns null if another one is already running. Nothing may be awaited between the check
- * and the mark, otherwise two could start.
+ * Runs a task for a run, and returns null if another one is already running. Nothing may be awaited between `has` and
+ * `set`, otherwise two tasks could start.
  */
 export async function workHere<T>(
   runId: string,

@@ -152,7 +152,7 @@ it("tells agents with the design skill to use it", () => {
   expect(ofFinished("commented on")).toMatch(
     /^MANDATORY: .* client feedback\. Invoke .*skills\/05-refinement\.md/,
   );
-  // Nobody has said yet what should change.
+  // For a published design, nobody has said yet what should change, so the agent has to ask.
   expect(ofFinished("published")).toMatch(
     /^MANDATORY: .* ask first what should change, .*skills\/05-refinement\.md/,
   );

@@ -14,7 +14,7 @@ import { ensureDesignDnaProject } from "./design-project.js";
 import { recentDnaCombinations } from "./recent-selections.js";
 import { buildDnaSessionPrompt } from "./session-prompt.js";
 
-/** Short, because a design can start without them. */
+/** Short, because a design can start without knowing what recent designs look like. */
 const RECENT_LIMIT_MS = 5_000;
 
 const choosing = new KeyedQueue();

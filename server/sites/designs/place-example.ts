@@ -45,10 +45,13 @@ export const placeExampleInWorktree: DesignServices["placeDesignExample"] = asyn
 
 const MAX_DOCUMENTS = 20;
 
-/** Extracts the Word documents of an archive in the same way. One that can't be read doesn't stop the others. */
+/**
+ * Extracts the text and pictures of the Word documents in an unpacked archive. One that can't be read doesn't stop the
+ * others.
+ */
 async function unpackDocuments(example: string): Promise<void> {
   const entries = await readdir(example, { recursive: true, withFileTypes: true });
-  // Word and macOS leave hidden files with the same extension.
+  // Skip the hidden files that Word and macOS leave with the same extension.
   const documents = entries.filter((entry) => entry.isFile() && /^[^.~].*\.docx$/i.test(entry.name));
   for (const { parentPath, name } of documents.slice(0, MAX_DOCUMENTS)) {
     // The client may also have sent a text file with that name.

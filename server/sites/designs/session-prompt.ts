@@ -76,7 +76,10 @@ const INTENTS: Record<PaletteIntent, string> = {
     "The client asked for a new direction, so treat those colours as background information only and compose a fresh palette. Still record what they were and why they were set aside.",
 };
 
-/** Empty if there is no logo to take the colours from. */
+/**
+ * Returns the instructions for taking the brand's colours from its logo. Empty if there is neither a website nor a file
+ * that may have one.
+ */
 export function brandPaletteInstructions(
   intent: PaletteIntent = "logo",
   hasDomain: boolean,

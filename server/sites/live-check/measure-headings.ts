@@ -6,8 +6,8 @@ export interface HeadingMark {
 
 /**
  * Runs in the page and returns {status, marks}: the HTTP status, 0 if the browser doesn't know it, and a `HeadingMark`
- * for each heading. Scrolls to each heading first, because many appear only then. A heading is visible if nothing
- * covers the middle of its text.
+ * for each heading. Scrolls to each heading first, because many appear only then. A heading is visible if it isn't
+ * transparent and nothing covers the middle of its text.
  */
 export const MEASURE_HEADINGS = `(async () => {
   const status = performance.getEntriesByType("navigation")[0]?.responseStatus ?? 0;

@@ -19,7 +19,7 @@ import { readText } from "./read-text.js";
 export interface FetchResult {
   /** The requested address. */
   url: string;
-  /** 0 if there was no answer, or if no request was sent. */
+  /** 0 if no request was sent, or if there was no readable answer. */
   status: number;
   /** The full address to which the answer redirects; null if it doesn't. */
   location: string | null;

@@ -34,7 +34,7 @@ export async function readText(body: Readable, contentEncoding = ""): Promise<st
   return (await readStart(Readable.from([bytes]), [unpack])).toString("utf8");
 }
 
-/** Reads the first bytes of the last stream. If one stream ends early or fails, closes all of them. */
+/** Returns the beginning of the unpacked body. Closes all streams afterwards, even if one of them fails. */
 async function readStart(source: Readable, unpackers: readonly Transform[]): Promise<Buffer> {
   const chain = [source, ...unpackers];
   const last = unpackers.reduce<Readable>((from, to) => {

@@ -34,7 +34,7 @@ function plainHost(name: string): string {
   return URL.canParse(`https://${name}/`) ? new URL(`https://${name}/`).hostname : name;
 }
 
-/** Returns the same domain with or without "www."; null if visitors wouldn't expect one. */
+/** Returns the domain with "www." added or removed. Null if visitors wouldn't expect that name. */
 export function wwwTwin(domain: string): string | null {
   if (/^www\./i.test(domain)) return domain.slice(4);
   return domain.split(".").length === 2 ? `www.${domain}` : null;

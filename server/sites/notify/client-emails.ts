@@ -39,7 +39,7 @@ export function dismissClientEmail(ctx: Context, { id }: { id: string }): Promis
 
 export interface EmailToSend {
   id: string;
-  /** These texts replace the composed ones. */
+  /** If set, the subject and the texts replace the composed ones. */
   subject?: string | undefined;
   bodyHtml?: string | undefined;
   bodyText?: string | undefined;

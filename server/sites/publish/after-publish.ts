@@ -25,8 +25,8 @@ export interface PublishedVersion extends SettledDesign {
   live: LiveVersion;
   isReplaced: boolean;
   /**
-   * Whether this same version went live before, just as the server was killed. The client may already have an email
-   * about it.
+   * Whether this version already went live in an earlier publish that was interrupted afterwards. The client may
+   * already have an email about it.
    */
   isAgain: boolean;
   /** The version that the same client had before. */

@@ -107,7 +107,7 @@ async function pushPublished(
       return { site, push };
     });
 
-  // Older cards have no record of the commit that was published.
+  // Older cards have no record of the commit that was published, so use their files if they haven't changed since.
   const folder = await localOutputOf(input, card.dnaOutputSlug);
   const site = await begin(null, folder ?? project.repoPath);
   if (folder && (await isUntouchedSince(folder, card.previewPublishedAt)))

@@ -5,13 +5,16 @@ import { isOfOtherRepo } from "../repo/other-repo.js";
 import { dnaRepoDir, readDesignAt } from "../repo/repo-designs.js";
 import { versionFields } from "./settle-design.js";
 
-/** Older records are final. A record is written before the upload, and removed again if that fails. */
+/**
+ * A record this old is final. A newer one may be removed again, because it is written before the upload, which can
+ * fail.
+ */
 const SETTLED_MS = 10 * 60_000;
 
 /**
- * Updates cards after colleagues have published newer versions from the studio. The colleague can't do that, because a
- * card may exist only on this machine's board. Without it, the card would also miss the client's comments on the new
- * version.
+ * Updates cards after colleagues have published newer versions from the studio. Otherwise the cards would miss the
+ * client's comments on those versions. The colleague's machine can't do it, because a card may exist only on this
+ * machine's board.
  */
 export async function followVersions(
   board: Pick<ProjectBoard, "getCards" | "updateCard">,
@@ -22,7 +25,7 @@ export async function followVersions(
       columnId !== TRASH_COLUMN && previewUrl && dnaRepoPath && !isOfOtherRepo(dnaRepoUrl),
   );
   if (cards.length === 0 || !(await isDesignRepoHere())) return;
-  // Without a connection to GitHub, this machine's clone may still have newer versions.
+  // If the clone can't be updated, it may still contain versions that the cards lack.
   await withDesignRepo(async () => undefined).catch(() => undefined);
   for (const { id, previewVersion = 0, dnaRepoPath = "" } of cards) {
     const design = await readDesignAt(dnaRepoDir(), dnaRepoPath);

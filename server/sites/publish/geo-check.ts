@@ -13,8 +13,8 @@ export async function findGeoDetector(): Promise<string | null> {
 }
 
 /**
- * Scores a site. Null if that fails. The exit code doesn't help, because the checker also reports an error for a bad
- * score.
+ * Returns how the design skill's checker rates a site. Null if that fails. Ignores the exit code, because the checker
+ * also reports an error for a bad score.
  */
 export async function runGeoCheck(
   detector: string,

@@ -36,7 +36,7 @@ export async function missingReferences(
   return missing.sort();
 }
 
-/** Includes references that a script writes into the page. */
+/** Returns the addresses in all `src` and `href` attributes, even in HTML that a script writes into the page. */
 function* referencesOf(html: string): Generator<string> {
   for (const piece of scanHtml(html, [])) {
     if (piece.kind !== "tag") continue;

@@ -55,10 +55,10 @@ async function workspaceOf(
     if (card.isolation === "worktree") {
       const worktree = await cardWorktreeDir(card.id);
       if (await entryExists(worktree)) return worktree;
-      // A worktree is removed some time after its card was completed.
+      // A worktree is removed some time after its card was completed, so try to create it again.
       const again = await recreateWorktree(ctx, { ...session, card });
       if (again) return again;
-      // Designs from Cowork exist only in the worktree.
+      // Designs from Cowork exist only in the worktree, so don't suggest the main repository for them.
       const other = card.dnaOutputSlug ? "" : `, or choose "Main repo" as the source to publish ${repoPath}`;
       throw refusal(
         `Card ${card.id} runs in a worktree, but there is no worktree at ${worktree}, so nothing was published. Start the card's session to recreate it${other}.`,

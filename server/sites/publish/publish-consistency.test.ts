@@ -211,7 +211,7 @@ it("updates the card after a colleague has published a newer version from the st
   };
   expect(await publish(2, 1)).toMatchObject({ previewVersion: 1 });
   expect(await publish(2, 11)).toMatchObject({ previewVersion: 2, previewUrl: `${host.url}/bolt/v2/` });
-  // The card's own newest version may still have to be pushed.
+  // An older version changes nothing, because the card's own newest version may still have to be pushed.
   expect(await publish(1, 11)).toMatchObject({ previewVersion: 2 });
 });
 

@@ -37,7 +37,7 @@ export interface PreviewRequest {
   mode?: "new" | "replace";
   source?: "worktree" | "repo";
   clientSlug?: string;
-  /** The client's name as people write it. */
+  /** The client's name as the gallery shows it, unlike the slug. */
   clientName?: string;
   reviewPassword?: string | null;
   author?: string;
@@ -96,7 +96,7 @@ async function publish(
   const checkout = source.workspace === project.repoPath ? null : source.workspace;
   await undoInterruptedUploads();
   const site = await beginSitePublish(ctx, { dir: source.dir, checkout, slug, project, card });
-  // Runs alongside everything else, because it takes as long and nothing needs its result before the end.
+  // Runs alongside everything else, because it takes a while and nothing needs its result before the end.
   const geo = checkGeo(source.dir).catch(() => null);
 
   const current = versionUnder(card, publicSlug);
@@ -184,8 +184,8 @@ async function publish(
 }
 
 /**
- * Returns the version that the card has under this name. Under another client's name, the same number belongs to
- * another design.
+ * Returns the card's version that is published under this name. Undefined if the card was published under another
+ * client's name, where the same number belongs to another design.
  */
 function versionUnder({ previewUrl = "", previewVersion }: Readonly<Card>, slug: string): number | undefined {
   if (previewVersion === undefined) return undefined;

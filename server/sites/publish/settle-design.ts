@@ -48,8 +48,8 @@ export function attempt<T>(tag: string, failure: string, task: () => Promise<T>)
 
 /**
  * Updates the design's card and the list of sites. This must be the last step whenever a design is published or added
- * to the shared repository. Returns what the client's site lacks; null if nothing.
- * Never throws, because the version is already live.
+ * to the shared repository. Returns a notice for the user if the client's site still has its old version; otherwise
+ * null. Never throws, because the version is already live.
  */
 export async function settleDesign(
   ctx: AgentsContext,
@@ -76,7 +76,8 @@ function repoFields(
   push: PushedDesign | null,
   { client, title }: SettledDesign["design"],
 ): CardChanges {
-  // A publish from the studio changes nothing here, because the card's own last version may still have to be pushed.
+  // A publish from the studio changes none of these fields, because the card's own last version may still have to be
+  // pushed.
   if (!push || isFromStudio) return {};
   const repo = dnaRepo();
   const known: CardChanges = {
@@ -152,7 +153,10 @@ export async function listInShowcase(
   }
 }
 
-/** The name made from the slug comes last, because slugs have only the letters a to z. */
+/**
+ * Adds the client's name to an entry. Makes it from the slug only if no other name is known, because slugs have only
+ * the letters a to z.
+ */
 function withClientName(
   history: ShowcaseHistory,
   entry: ShowcasePublish,

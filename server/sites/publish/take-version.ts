@@ -75,8 +75,8 @@ export async function nextKnownVersion(ctx: Context, slug: string): Promise<numb
 }
 
 /**
- * Returns the first version whose address doesn't answer. One that does answer is published, even if no list has it any
- * more.
+ * Returns the first version with no page at its address. If there is a page, that version was published, even if no
+ * list has it any more.
  */
 async function firstFreeVersion(
   { config }: Context,
@@ -93,7 +93,7 @@ async function firstFreeVersion(
     if (status === 404 || status === null) return version;
     probes += 1;
   }
-  // Some hosts answer at every address.
+  // Some hosts answer at every address, so the answers say nothing.
   return first;
 }
 
@@ -142,7 +142,10 @@ async function counterPath({ registry }: Context, slug: string): Promise<string 
   return project ? getPreviewCounterPath(slug) : null;
 }
 
-/** Versions that a project publishes under its own name are counted in a separate file. */
+/**
+ * Returns the next version of a project that publishes under its own name. Those versions are counted in a separate
+ * file.
+ */
 async function readPreviewCounter(ctx: Context, slug: string): Promise<number> {
   const path = await counterPath(ctx, slug);
   const counter = path && (await readJsonFile<Partial<PreviewCounter>>(path));

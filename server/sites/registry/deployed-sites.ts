@@ -43,7 +43,7 @@ export function deployedSites(cloud: CloudAccess): DeployedSites {
   return deployedSitesBy((method, path, json) => askCloud(cloud, path, ANYTHING, { method, json }));
 }
 
-/** The same with another way to send requests. Commands need that, because they report refusals differently. */
+/** Like `deployedSites`, but sends its requests with `ask`, for callers that report refusals in their own way. */
 export function deployedSitesBy(ask: AskForSites): DeployedSites {
   return {
     async list() {

@@ -16,7 +16,10 @@ export interface DnaFields {
 
 const ORDER = ["client", "title", "design", "repo", "updatedAt", "version", "previewUrl", "sourceCardId"];
 
-/** Returns the text of a design's `dna.json`. Keeps other fields, because the design's card is found through them. */
+/**
+ * Returns the text of a design's `dna.json`. Keeps all other fields of the old file, because the design's card is found
+ * through them.
+ */
 export function dnaFileContent(known: JsonObject, { deploy, ...fields }: DnaFields): string {
   const before = isObject(known.deploy) ? known.deploy : {};
   const filled = Object.entries({ ...before, ...deploy }).filter(([, value]) => value);

@@ -7,7 +7,7 @@ import { runProcess } from "../../lib/process/run-process.js";
 const LIMIT_MS = 600_000;
 
 /**
- * A repository's attributes may leave files out of archives, and change line endings and words in them. These lines
+ * A repository's attributes may leave files out of archives, and change line endings and words in them. These settings
  * undo that.
  */
 const AS_THEY_ARE = "* -text -eol -ident -filter -working-tree-encoding -export-ignore -export-subst\n";
@@ -25,7 +25,8 @@ export async function extractCommit(
     const ask = ["rev-parse", "--show-object-format", "--git-path", "objects"];
     const { stdout } = await gitApp(repo, ask, { check: true });
     const [format = "", objects = ""] = stdout.trim().split("\n");
-    // Only this file overrides the attributes in the commit itself.
+    // Only `info/attributes` overrides the attributes in the commit itself, so create a temporary repository that has
+    // this file.
     const bare = join(tempFolder, "bare");
     await gitNew(["init", "--quiet", "--bare", "--template=", `--object-format=${format}`, bare], {
       check: true,

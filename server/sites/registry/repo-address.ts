@@ -13,7 +13,7 @@ export function isSameRepo(one: string, other: string): boolean {
   return identityOf(one) === identityOf(other);
 }
 
-/** A path on this machine is compared as it is. */
+/** Returns a text that is the same for all addresses of a repository. A path on this machine stays as it is. */
 function identityOf(repo: string): string {
   const url = repoUrl(repo.trim());
   return normalizeRepoIdentity(url) ?? url;

@@ -22,7 +22,7 @@ export async function discoverMonorepoSites(repo: string): Promise<MonorepoSite[
   return sites;
 }
 
-/** Adds designs to the list of sites that are missing there. Stops at the first one that is refused. */
+/** Adds the designs that the list of sites lacks. Stops at the first one that is refused. */
 export async function backfillDeployedSites({
   repoDir,
   existing,

@@ -22,7 +22,7 @@ export interface Backfill {
   notAllowed?: FolderNotTrustedError;
 }
 
-/** Adds published designs to the shared repository that are missing there. */
+/** Adds the published designs that the shared repository lacks. */
 export async function backfillDnaDesigns(
   cards: readonly DesignCard[],
   bring: (cardId: string) => Promise<DnaPushResult>,

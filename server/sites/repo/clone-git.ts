@@ -16,7 +16,7 @@ export const IDENTITY = {
   GIT_COMMITTER_EMAIL: AUTHOR.email,
 };
 
-/** The user's settings for their own repositories could make commits fail here. */
+/** Turns off signing and hooks, because the user's settings for them could make commits fail here. */
 export const WITHOUT_USERS_RULES = ["-c", "commit.gpgSign=false", "-c", "core.hooksPath=/dev/null"];
 
 /** Signs in with `gh`, because the user may be signed in there but not in git. */
@@ -57,7 +57,7 @@ export function cloneGit(
   });
 }
 
-/** The same for commands that print a single word or line. */
+/** Like `cloneGit`, but returns only the output. For commands that print a single word or line. */
 export async function cloneGitLine(
   dir: string,
   args: readonly string[],
@@ -84,7 +84,7 @@ export function networkFailure({ timedOut, stderr }: Omit<DetachedGitResult, "ok
   return timedOut ? "timed out" : stderr.trim() || "git printed nothing";
 }
 
-/** The prefix of folders on the clone's disk that only one step needs. */
+/** The prefix of the temporary folders in the clone. `repairClone` deletes those that a killed server has left. */
 export const TEMP_PREFIX = "plenara-work-";
 
 export async function withTempFolder<T>(dir: string, task: (tempFolder: string) => Promise<T>): Promise<T> {

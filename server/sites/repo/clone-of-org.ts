@@ -31,11 +31,11 @@ const originOf = (dir: string) =>
 
 /**
  * Moves the clone of a previous organization aside, with its uncommitted edits and unpushed commits. Moves the current
- * organization's clone back if there is one, because people switch back and forth. The caller must hold the clone's
+ * organization's clone back if there is one, because users switch back and forth. The caller must hold the clone's
  * lock.
  */
 export async function switchClone(dir: string, repo: string | undefined): Promise<void> {
-  // Until the team cloud has answered, `repo` is only this machine's own setting.
+  // Change nothing until the team cloud has answered, because `repo` is only this machine's own setting until then.
   if (!repo || !orgConnectionsSnapshot().known || confirmed === keyOf(dir, repo)) return;
   const origin = await originOf(dir);
   if (origin && !isSameRepo(origin, repo)) {
@@ -62,8 +62,8 @@ export async function switchClone(dir: string, repo: string | undefined): Promis
 }
 
 /**
- * Moves the clone of this repository back if there is none in its place. Cloning the repository of another organization
- * may have failed after this one was moved aside.
+ * Moves the clone of this repository back to `dir` if no other clone is there. Cloning the repository of another
+ * organization may have failed after this clone was moved aside.
  */
 export async function restoreClone(dir: string, repo: string | undefined): Promise<boolean> {
   if (!repo || !orgConnectionsSnapshot().known || (await entryExists(dir))) return false;
@@ -81,7 +81,10 @@ async function findFreePath(place: string): Promise<string> {
   return free;
 }
 
-/** Null if this account can't see the repository. */
+/**
+ * Returns the address that GitHub reports for a repository. Null if the user's account can't see it. Throws if GitHub
+ * doesn't answer.
+ */
 async function addressOnGitHub(repo: string): Promise<string | null> {
   if (repo.startsWith("-")) return null;
   const run = await runProcess("gh", ["repo", "view", repo, "--json", "url"], { timeoutMs: VIEW_LIMIT_MS });

@@ -9,7 +9,7 @@ export interface CloneState {
   /** The remote's branches and their commits, as of the last fetch. */
   remote: Map<string, string>;
   local: Map<string, string>;
-  /** The commits between which the files are being updated; null if no update has been started or interrupted. */
+  /** The commits between which the files are being updated. Null if no update is unfinished. */
   move: { from: string; to: string } | null;
 }
 

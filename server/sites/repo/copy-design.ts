@@ -56,7 +56,7 @@ export async function copyDesignIntoRepo(
     const output = join(workshop, "output");
     await mkdir(output);
     await copyFiles(source, output, await listDesignRepoFiles(source));
-    // The studio may have written there without a commit.
+    // Stash what the studio has written into the design without a commit.
     await stashEditsBelow(repo, `${repoPath}/output`);
     if (await entryExists(join(target, "output")))
       await rename(join(target, "output"), join(workshop, "old"));

@@ -78,7 +78,10 @@ export async function crawlPublishedSite(
   return crawl;
 }
 
-/** Returns the address with which all files of this version start. The host has the versions of all clients. */
+/**
+ * Returns the address with which all files of this version start. The crawl must not leave it, because the host has the
+ * versions of all clients.
+ */
 function topOf(start: string): string {
   const url = new URL(start);
   url.hash = "";
@@ -108,7 +111,10 @@ export function mirrorPath(url: string, top: string): string | null {
   return isSafe ? name : null;
 }
 
-/** Returns null if the host says that the file doesn't exist. Throws if the host has an error or doesn't answer. */
+/**
+ * Downloads a file to `path`. Returns null if the host refuses it, for example because it doesn't exist. Throws if the
+ * host has an error or doesn't answer.
+ */
 async function download(
   url: string,
   path: string,

@@ -122,7 +122,7 @@ export class DesignClone {
     await this.nameOwn();
     const { tip, became, leftOut } = await replayCommits(this.dir, upstream, head);
     for (const commit of this.own) commit.id = (commit.id && became.get(commit.id)) ?? null;
-    // Nothing builds on these commits any more, but people can find missing edits here.
+    // Keep the commits that were left out, so that users can find missing edits in them.
     for (const commit of leftOut)
       await cloneGit(this.dir, ["update-ref", `refs/plenara-left-out/${commit}`, commit]);
     return tip;

@@ -31,7 +31,7 @@ export interface RepoTimes {
 /** Commit messages for edits in the studio start with this, so that they can be told apart from what cards publish. */
 export const STUDIO_EDIT = "studio edit";
 
-/** It may take an hour to push a design with videos, and another one may come first. */
+/** Waits long for the lock, because pushing a design with videos may take an hour, and another one may come first. */
 const TIMES: RepoTimes = { lock: { staleMs: 10_000, patienceMs: 7_200_000 } };
 
 export const isDesignRepoHere = (): Promise<boolean> => entryExists(join(getDesignRepoDir(), ".git"));

@@ -5,7 +5,7 @@ import { entryExists } from "../../lib/file-there.js";
 const DNA_FILE = "design-dna.yml";
 const SKIPPED = new Set(["node_modules", ".git", ".claude", ".skerrow"]);
 
-/** Returns all files below a folder that say what a design is made of. */
+/** Returns all `design-dna.yml` files below a folder. They say what a design is made of. */
 export async function findDesignDnaFiles(root: string, depth = 6): Promise<string[]> {
   const entries = await readdir(root, { withFileTypes: true }).catch(() => []);
   const found = entries
@@ -18,8 +18,8 @@ export async function findDesignDnaFiles(root: string, depth = 6): Promise<strin
 }
 
 /**
- * Returns this file for one design; null if there is none. Agents write it into the design's folder, next to it, or
- * into a subfolder.
+ * Returns the `design-dna.yml` of one design; null if there is none. Agents write it into the design's folder, next to
+ * it, or into a subfolder.
  */
 export async function findDesignDnaFile(folder: string): Promise<string | null> {
   for (const place of [folder, dirname(folder)]) {

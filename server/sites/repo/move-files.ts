@@ -10,7 +10,7 @@ import { changesBetween, type Entry, indexInfo, type TreeChange } from "./tree-c
 /** What is at a path right now. */
 interface PathState {
   signature: string | null;
-  /** Null if it isn't a regular file. */
+  /** Git's id for the content. Null unless this is a file that git can read, or a symlink where git has one. */
   sha: string | null;
 }
 
@@ -40,7 +40,7 @@ interface Move {
   emptyTree: string;
 }
 
-/** Returns the changes that must be tried again, because the file was changed meanwhile. */
+/** Tries to apply the changes. Returns those that must be tried again, because their file was changed meanwhile. */
 async function moveOnce(move: Move, changes: readonly TreeChange[]): Promise<TreeChange[]> {
   const found = await readPaths(move.dir, changes);
   const again: TreeChange[] = [];
@@ -110,7 +110,7 @@ async function shaOfText(dir: string, text: string): Promise<string> {
   return (await cloneGit(dir, ["hash-object", "--stdin"], { input: text })).stdout.trim();
 }
 
-/** Returns false if the file has changed since it was last read. */
+/** Replaces or deletes a file. Returns false if it has changed since it was last read. */
 async function replace(
   dir: string,
   { path, next }: TreeChange,

@@ -27,8 +27,8 @@ export async function beginUpload(dir: string): Promise<string> {
 }
 
 /**
- * Returns a paragraph for the commit message. The commit's id would not do, because it changes if a colleague pushes
- * first.
+ * Returns a paragraph for the commit message, by which the commit is found again. Its id would not do, because it
+ * changes if a colleague pushes first.
  */
 export const uploadMark = (id: string) => `\n\nPublish: ${id}`;
 
@@ -79,8 +79,8 @@ export async function uploadPushed<Uploaded>(
 
 /**
  * Undoes the pushes whose uploads were interrupted when a server was killed. Call this when the server starts and
- * before each publish, because undoing them later would undo its pages too.
- * If the remote can't be reached, they stay, since a colleague may have continued from them. Never throws.
+ * before each publish, because undoing them after a publish would undo its pages too.
+ * If the remote can't be reached, the pushes stay, because a colleague may have continued from them. Never throws.
  */
 export async function undoInterruptedUploads(): Promise<void> {
   if (!(await isDesignRepoHere())) return;
@@ -96,7 +96,8 @@ export async function undoInterruptedUploads(): Promise<void> {
 }
 
 async function undoPublish(dir: string, id: string): Promise<void> {
-  // Another process has already undone this publish, and may have published the same pages since.
+  // Do nothing if another process has already undone this publish, because the same pages may have been published again
+  // since.
   if (!(await cloneGitLine(dir, ["rev-parse", "-q", "--verify", REFS + id], { check: false }))) return;
   const head = await cloneGitLine(dir, ["rev-parse", "-q", "--verify", "HEAD"], { check: false });
   if (head) {

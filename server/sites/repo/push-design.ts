@@ -16,7 +16,7 @@ import { mergeDnaRecord } from "./dna-record.js";
 import { beginUpload, endUpload, uploadMark } from "./pending-uploads.js";
 
 export interface PushOptions {
-  /** Returns a version above `highest` and its address, if a colleague was faster with the current one. */
+  /** Called if a colleague was faster with the current version. Returns a version above `highest`, with its address. */
   nextVersion?(highest: number): Promise<{ version: number; url: string }>;
   /** Whether the pages are uploaded afterwards. Until `endUpload`, the push can be undone. */
   isUploadNext?: boolean;
@@ -103,7 +103,8 @@ export async function pushFolder(
         const tree = await cloneGitLine(repo.dir, ["rev-parse", `HEAD:${repoPath}/output`]);
         return { pushed: true, repoPath, version, url, tree, upload };
       } catch (error) {
-        // The design still exists where it was made. A copy that stays here would look like one that the team has.
+        // Remove the copy from the clone, because it would look like a design that the team has. The design still
+        // exists where it was made.
         await repo.withdraw(repoPath);
         if (upload) await endUpload(upload);
         throw error;

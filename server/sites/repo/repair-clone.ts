@@ -34,7 +34,7 @@ export async function repairClone(dir: string, { deadLockMs = DEAD_LOCK_MS } = {
 export async function finishMove(dir: string): Promise<void> {
   const { move, branch, head } = await readCloneState(dir);
   if (!move) return;
-  // If a person has committed there meanwhile, the next update handles it.
+  // If a person has committed in the clone meanwhile, leave the rest to the next update.
   if (head === null || head === move.from || head === move.to) {
     await moveFiles(dir, move.from, move.to, await emptyTreeOf(dir));
     const before = head ?? "0".repeat(move.to.length);
@@ -91,7 +91,8 @@ async function abortUnfinished(dir: string, state: CloneState, left: readonly st
   const branch = state.branch ?? (await branchToReturnTo(git, state));
   logWarning("dna-git", `the design repository was left in the middle of something; back on ${branch}`);
   const target = state.local.get(branch) ?? state.head;
-  // Files with a merge conflict contain both sides, with markers between them.
+  // Stash the files with a merge conflict, then restore them, because they contain both sides with markers between
+  // them.
   const listed = await cloneGit(dir, ["ls-files", "-u", "-z"]);
   const conflicts = listed.stdout.split("\0").flatMap((line) => line.split("\t")[1] ?? []);
   const unmerged = [...new Set(conflicts)];

@@ -7,7 +7,10 @@ import { type Entry, filesOf, isSameEntry, parseChanges, type TreeChange } from 
 
 export interface Replay {
   tip: string;
-  /** The new commit for each old one. If a change was already there, this is the commit that it would have followed. */
+  /**
+   * The new commit for each old one. If its changes were already included, this is the commit that would have come
+   * before it.
+   */
   became: Map<string, string>;
   /** Commits that conflict with what others have changed. */
   leftOut: string[];

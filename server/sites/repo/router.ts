@@ -18,7 +18,7 @@ async function sync(): Promise<{ ok: true; repoDir: string } | { ok: false; code
   try {
     return { ok: true, repoDir: await withDesignRepo(async ({ dir }) => dir) };
   } catch (error) {
-    // For example if the user has to allow the folder first. The page then asks about that.
+    // The page handles these errors itself, for example if the user has to allow the folder first.
     if (error instanceof RpcError) throw error;
     const code = error instanceof DnaGitError ? error.code : "git-failed";
     return { ok: false, code, message: errorMessage(error) || "Sync failed" };

@@ -75,7 +75,7 @@ export async function buildWorker(folder: string): Promise<string> {
   return program;
 }
 
-/** Runs a worker that is killed now and then, sometimes together with its git, and then continues. */
+/** Runs a worker. Kills it now and then, sometimes together with its git processes, and starts it again. */
 export async function runWorker(
   program: string,
   name: string,

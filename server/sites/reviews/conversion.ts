@@ -50,8 +50,8 @@ export function openConversion(ctx: SitesContext): Conversion {
 }
 
 /**
- * Throws if the project's own board can't be reached. Nobody would find a card on the old board that this machine then
- * has.
+ * Throws if the project's own board can't be reached. This machine then has only an old board, on which nobody would
+ * find a new card.
  */
 async function cardsOf(ctx: SitesContext, slug: string): Promise<readonly Readonly<Card>[]> {
   const cards = await readOwnCards(ctx, slug);

@@ -4,7 +4,7 @@ import type { ProjectBoard } from "../../store/board/board-store.js";
 const TITLE = "Client Feedback";
 const ID = "client-feedback";
 
-/** Otherwise two cards at the same time would each create a column. */
+/** Requests for the same board wait for each other, otherwise two cards at the same time would each create a column. */
 const boards = new KeyedQueue();
 
 /** Returns the column for clients' requests. Creates it if it is missing. */

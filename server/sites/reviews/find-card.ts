@@ -17,7 +17,7 @@ export function threadsKey(threadIds: readonly string[]): string {
   return [...threadIds].sort().join(",");
 }
 
-/** Null if the card was not created from threads. */
+/** Returns the key of the threads from which a card was created. Null if it wasn't created from threads. */
 function keyOfCard(card: Pick<Card, "notes">): string | null {
   const request = cardRequest(card);
   return request && !request.isReview ? threadsKey(request.threadIds) : null;

@@ -28,7 +28,7 @@ export type PublishedPages = Pick<
 
 /**
  * Finds the pages of a design in the shared repository, for a design whose card was deleted or is on a colleague's
- * board. Null if there are none, or if this machine can't read them.
+ * board. Null if there are none, or if this machine can't read them. Throws if the team cloud doesn't answer.
  */
 export async function publishedPages(
   ctx: Pick<AgentsContext, "registry" | "getCloudConfig">,
@@ -60,9 +60,9 @@ export async function publishedPages(
   }
 }
 
-/** Looks for the card's id first, because newer versions have other addresses. */
+/** Finds the reviewed design. Looks for the card's id first, because newer versions have other addresses. */
 function designOf({ design_card_id, page_url }: Reviewed, designs: readonly RepoDesign[]) {
-  // A site with its own repository has its pages there.
+  // Leave out sites with their own repository, because their pages are there.
   const here = designs.filter(({ repo }) => !isOfOtherRepo(repo));
   const ofCard = here.filter(({ sourceCardId }) => sourceCardId && sourceCardId === design_card_id);
   const isPage = ({ previewUrl }: RepoDesign) => isPageOf(previewUrl, page_url);

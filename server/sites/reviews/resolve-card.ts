@@ -67,7 +67,10 @@ async function recordCardFeedback(board: ProjectBoard, card: Readonly<Card>): Pr
   });
 }
 
-/** Returns why a thread is still open; null if all are closed. One that was deleted counts as closed. */
+/**
+ * Closes the threads of a card. Returns why one is still open; null if all are closed. A thread that was deleted counts
+ * as closed.
+ */
 async function resolveThreads(ctx: AgentsContext, card: Readonly<Card>): Promise<string | null> {
   const threads = cardRequest(card)?.threadIds ?? [];
   let silence: string | null = null;

@@ -102,7 +102,7 @@ describe("on a team board", () => {
     expect(row?.notes).toBe(notes);
   });
 
-  it("finds the card of several threads, in whatever order they are merged again", async () => {
+  it("finds the card of several threads, in whatever order they are chosen again", async () => {
     const { cards } = await site.joinCloud();
     const threads = [writeThread("Blue"), writeThread("Red")];
     const made = await convert(...threads);

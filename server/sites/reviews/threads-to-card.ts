@@ -124,7 +124,8 @@ async function describeWork(
 }
 
 /**
- * The sender chooses the address and could write a sentence instead of the host, so `addressInPrompt` cleans it first.
+ * Returns the host of the page that a comment is about. Its sender chooses the address and could write a sentence
+ * instead of the host, so `addressInPrompt` cleans it first.
  */
 function hostOf(comment: ReviewComment | undefined): string {
   return /^https?:\/\/([^/?#]*)/i.exec(addressInPrompt(comment?.page_url))?.[1] ?? "";

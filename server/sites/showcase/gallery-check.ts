@@ -1,6 +1,6 @@
 import type { ShowcaseHistory } from "./history-rules.js";
 
-/** Set when this process has uploaded the team's gallery, until it has been checked once more. */
+/** Whether the team's gallery must be checked again after an upload, and what this process uploaded last. */
 export const galleryCheck: { isDue: boolean; uploaded: ShowcaseHistory | null } = {
   isDue: false,
   uploaded: null,

@@ -3,7 +3,7 @@ export const THEME_SCRIPT = `
 try { if (localStorage.getItem("showcase-theme") === "light") document.documentElement.classList.add("light"); } catch {}
 `;
 
-/** Works only with what is on the page, and sends no requests. */
+/** Filters the list and switches the theme. Sends no requests. */
 export const GALLERY_SCRIPT = `
 const one = (id) => document.getElementById(id);
 const [search, client, author, type] = ["search", "client", "author", "type"].map(one);

@@ -145,7 +145,7 @@ function gradeOf({ geoGrade, geoScore }: ShowcasePublish): string {
   return `<span class="chip${colour}" title="GEO score ${geoScore ?? "?"}/100">GEO ${escapeHtml(geoGrade)}</span>`;
 }
 
-/** Empty for an address that would run a script. */
+/** Returns a link. Empty if the address isn't one of a website, because it could run a script. */
 function linkTo(url: string, label: string): string {
   if (!isWebAddress(url)) return "";
   return `<a href="${escapeHtml(url)}" target="_blank" rel="noopener noreferrer">${label}</a>`;

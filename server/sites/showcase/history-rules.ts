@@ -11,7 +11,7 @@ export const showcasePublishSchema = z.looseObject({
   cardTitle: z.string().optional(),
   /** The site that this version updates. */
   siteId: z.string().optional(),
-  /** The card that the site's pages came from before, by the end of its folder's name. */
+  /** Identifies the card whose pages this version continues, by the end of its folder's name. */
   goesOnFrom: z.string().optional(),
   version: z.number().int(),
   publishedAt: z.string(),
@@ -34,9 +34,15 @@ export interface TimedSetting<T> {
 
 export interface ShowcaseHistory {
   updatedAt: string;
-  /** Only in the file: the address at which the organization publishes that this history belongs to. */
+  /**
+   * The address at which the history's organization publishes. Only used in this machine's own file, to recognize the
+   * organization.
+   */
   home?: string;
-  /** Only in the file: the storage behind that address. It stays the same if the organization takes another address. */
+  /**
+   * The storage behind `home`, which stays the same if the organization takes another address. Only used in this
+   * machine's own file.
+   */
   storage?: string;
   /** Newest first. */
   publishes: ShowcasePublish[];
@@ -52,7 +58,7 @@ export interface ShowcaseHistory {
 }
 
 export const MAX_SHOWCASE_PUBLISHES = 500;
-/** Higher than the number of publishes in any list that may still have removed ones. */
+/** Must be higher than the number of publishes in any list, because each list may still have removed ones. */
 const MAX_REMOVED = 5_000;
 
 export const LONG_AGO = new Date(0).toISOString();

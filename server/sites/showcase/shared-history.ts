@@ -32,7 +32,7 @@ export async function readSharedHistory(config: MachineSettings): Promise<Showca
   return history;
 }
 
-/** The same for callers that can do without it. Null if it can't be read. */
+/** Like `readSharedHistory`, but returns null if the gallery can't be read. */
 export function fetchSharedHistory(config: MachineSettings): Promise<ShowcaseHistory | null> {
   return readSharedHistory(config).catch(() => null);
 }

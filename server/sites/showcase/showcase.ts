@@ -93,7 +93,7 @@ export async function rebuildShowcase(
   );
   for (let rechecksLeft = isShared ? MAX_RECHECKS : 0; ; rechecksLeft -= 1) {
     const { url } = await uploadGallery(ctx, history);
-    // If two machines upload at the same moment, each has read the list before the other one changed it.
+    // Read the list again, because two machines that upload at the same moment lack each other's changes.
     const now = rechecksLeft > 0 ? await fetchSharedHistory(ctx.config) : null;
     if (!now || isSameHistory(now, history)) return { url, history, shared };
     // Upload again even if the list is complete, because the last page to be uploaded may have been the older one.
@@ -102,8 +102,8 @@ export async function rebuildShowcase(
 }
 
 /**
- * Checks the gallery again some seconds after an upload. If another machine read the list before this one changed it,
- * it has removed that change, and neither of them could notice then.
+ * Checks the gallery again some seconds after an upload, because another machine may have replaced it with a list that
+ * it had read before this machine's change.
  */
 export async function keepGallery(ctx: Context): Promise<void> {
   if (!galleryCheck.isDue || !sharesShowcase(ctx.config)) return;
@@ -158,7 +158,7 @@ export interface ShowcaseEntry {
   thumbnailUrl?: string;
 }
 
-/** Lists a page that was published in another way. */
+/** Adds a page to the gallery that was published in another way. */
 export async function addToShowcase(
   ctx: Context,
   entry: ShowcaseEntry,
@@ -256,7 +256,10 @@ async function mergeFromGallery({ config }: Context): Promise<void> {
   await changeShowcaseHistory((local) => mergeShowcaseHistory(local, shared));
 }
 
-/** Many dialogs list the clients, and each would have to wait while the gallery can't be read. */
+/**
+ * How long the clients from the gallery count as current. Otherwise each dialog that lists them would have to wait
+ * while the gallery can't be read.
+ */
 const REFRESH_AFTER_MS = 60_000;
 let lastRefresh: { at: number; home: string | undefined; end: Promise<void> } | null = null;
 

@@ -48,7 +48,10 @@ async function foldersWithIndex(output: string): Promise<string[]> {
   return names.filter((_, index) => found[index]);
 }
 
-/** Undefined if the board can't be read. Then only the folders decide. */
+/**
+ * Returns the name of the card's output folder, as its board has it. Undefined if the board can't be read, so that only
+ * the folders decide.
+ */
 async function outputSlugOf(ctx: StoreContext, cardId: string): Promise<string | undefined> {
   const project = await designProject(ctx);
   if (!project) return undefined;
@@ -88,8 +91,8 @@ export async function cardForDesign(
 }
 
 /**
- * For a design in its card's own folder. Its id is the card's id, sometimes followed by a dot and the name of a
- * subfolder.
+ * Returns the card of a design that is in the card's own folder. The design's id is the card's id, sometimes followed
+ * by a dot and the name of a subfolder.
  */
 async function cardOfFolder(
   ctx: Pick<AgentsContext, "registry" | "getBoardManager">,

@@ -61,7 +61,7 @@ export async function deployToWordpress(
     kind: "studio",
     designId,
     publishUrl: publish.url,
-    // The design's own folder would have newer texts.
+    // If the design has changed since, use the texts in the export, because the design's own folder has newer ones.
     designDir: isOlder ? dir : designDir,
     dnaFile: await dnaFileOf(designDir),
     bundle,

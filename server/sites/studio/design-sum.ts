@@ -4,7 +4,10 @@ import { basename, join } from "node:path";
 import { listPublishableFiles } from "../publish/design-files.js";
 import type { StudioExport } from "./studio-exports.js";
 
-/** Differs from every checksum. */
+/**
+ * Recorded instead of a checksum if the design was changed between its export and the publish. Differs from every
+ * checksum.
+ */
 const CHANGED = "changed";
 
 /** Returns a checksum of a design's pages, styles and scripts; null if it has none. */

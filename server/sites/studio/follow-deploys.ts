@@ -20,7 +20,9 @@ import {
   updateStudioDeploy,
 } from "./studio-records.js";
 
-/** The cards whose sites are being checked right now. Checks that an earlier process started run again. */
+/**
+ * The cards whose sites are being checked right now. A check that was interrupted with an earlier process runs again.
+ */
 const liveChecksInFlight = new Set<string>();
 
 /** A deploy with its current state. */
@@ -190,7 +192,10 @@ async function openChecks(): Promise<OpenCheck[]> {
 
 const isBeingChecked = ({ check }: Pick<StudioDeploy, "check">) => !check || check.state === "running";
 
-/** A check counts only for the work that the agent had done by then. */
+/**
+ * Whether the site of a finished deploy has to be checked. A check counts only for the work that the agent had done by
+ * then.
+ */
 function isUnchecked(deploy: StudioDeploy): boolean {
   const { state, record, check, cardId, workedAt = "" } = deploy;
   if (state !== "done" || !record || liveChecksInFlight.has(cardId)) return false;
@@ -219,7 +224,8 @@ async function startLiveCheck(
     try {
       const result = await check(deployedPageLinks(deploy), { signal });
       await updateStudioDeploy(designId, cardId, { check: result, checkedWork: workedAt });
-      // After a later check, the user may have continued with the card and have an open question there.
+      // Complete the card only after its first check. Later, the user may have continued with it and have an open
+      // question there.
       const isFirst = deploy.checkedWork === undefined && isBeingChecked(deploy);
       if (result.state === "pass" && isFirst) await completeDeploy(ctx, deploy);
     } catch (error) {

@@ -90,8 +90,8 @@ async function assertPublishable(folder: string): Promise<void> {
 }
 
 /**
- * Commits the design's open edits and reserves a version number. The push comes before the upload, so it shows whether
- * another machine was faster with the same number.
+ * Commits the design's uncommitted changes and reserves a version number. The push comes before the upload, so it shows
+ * whether another machine was faster with the same number.
  */
 async function claimVersion(
   ctx: AgentsContext,
@@ -105,7 +105,7 @@ async function claimVersion(
   try {
     await commitOpenEdits([repoPath], `${STUDIO_EDIT} ${name}`);
     const upload = await withDesignRepo(async (repo) => {
-      // If the user has switched to another organization, this is another clone.
+      // Check this again, because the clone is another one if the user has switched to another organization.
       await assertPublishable(join(repo.dir, repoPath));
       const id = await beginUpload(repo.dir);
       try {

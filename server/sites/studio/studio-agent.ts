@@ -38,7 +38,7 @@ export async function askStudioAgent(
   }
   const cloud = requireCloud(ctx);
   try {
-    // A long text takes minutes, and has to be paid even if nobody waits for it.
+    // Wait long, because a long text takes minutes and has to be paid for even if nobody waits for it.
     const more = { method: "POST", json: request, silenceMs: CLOUD_LONG_LIMIT_MS };
     return await askCloud(cloud, "/api/ai/agent", anObject<AgentReply>(), more);
   } catch (error) {

@@ -39,7 +39,7 @@ async function openStudioSite() {
   };
 }
 
-it("publishes a design with its open edits, under a number that no colleague has taken", async () => {
+it("publishes a design with its uncommitted changes, under a number that no colleague has taken", async () => {
   const { shared, host, app } = await openStudioSite();
   await shared.write(page, "<h1>Cake</h1>\n");
   // A colleague publishes for the same client, after we have chosen our number and before we push.

@@ -26,7 +26,7 @@ export interface SiteUpdateRequest {
   columnId?: string;
   columnTitle?: string;
   notes?: string;
-  /** Whether a client asked for it. */
+  /** Whether a client asked for this change. */
   isFromClient?: boolean;
 }
 
@@ -142,7 +142,7 @@ export async function deleteIncompleteCard(
   await clearPages(board, repo, card);
 }
 
-/** Deletes the card's pages, unless the card still exists. It may then be started and needs them. */
+/** Deletes the card's pages, unless the card still exists, because it could then be started and needs them. */
 async function clearPages(board: ProjectBoard, repo: string, card: Readonly<Card>): Promise<void> {
   const isGone = await board.getCard(card.id).then(
     (left) => left === null,

@@ -46,7 +46,8 @@ export async function mergeSharedChanges(
   const found = await read(async (clone) => ({
     site: sitePath && (await copySharedBuild(repo, clone, sitePath)),
     ofCard: own && !isOneFolder ? await copySharedBuild(repo, clone, own) : null,
-    // For cards that published before this was recorded, look in the repository's history.
+    // If the card's last push wasn't recorded, look for it in the repository's history. Older versions didn't record
+    // it.
     last: own && !pushed && !(isOneFolder && known) ? await copyLastPush(repo, clone, own) : null,
   }));
   const note = async (ref: string, commit: string) => {

@@ -40,8 +40,8 @@ export async function commitCardPages(pages: CardPages): Promise<string> {
 }
 
 /**
- * The same for a card that is completed without publishing. Does nothing during an unfinished merge, because the
- * completion reports that.
+ * Commits the pages of a card that is completed without publishing them. Does nothing during an unfinished merge,
+ * because the completion reports that.
  */
 export async function saveCardPages(pages: CardPages): Promise<void> {
   const { checkout } = pages;

@@ -8,7 +8,7 @@ import { RpcError } from "../../lib/rpc-error.js";
 interface AgentInstruction {
   /** The instruction for the agent, which knows git. */
   text: string;
-  /** The same for the user. It completes the sentence "The card's agent has been asked to …". */
+  /** The instruction as the user sees it. It completes the sentence "The card's agent has been asked to …". */
   wish: string;
   /** The agent has already started on it. */
   isBegun?: boolean;
@@ -26,8 +26,8 @@ export class NeedsAgent extends RpcError {
 }
 
 /**
- * The last instruction for each card's agent. If the user presses the button again, the agent must not do the same
- * twice.
+ * The last instruction for each card's agent. If the user publishes again while the agent is working on it, the agent
+ * doesn't get it twice.
  */
 const lastInstructions = new Map<string, string>();
 

@@ -49,7 +49,7 @@ async function siteAt(repo: string, commit: string, source: OwnSource): Promise<
 const withoutPages = ({ repo, repoPath }: OwnSource) =>
   new Error(`${withoutLogins(repo)} has no ${repoPath} directory. Fix the site's path in the registry.`);
 
-/** Null if the repository has no such ref. */
+/** Fetches a ref of the site's repository and returns its commit. Null if there is no such ref. */
 async function fetchRef(
   repo: string,
   { repo: site }: OwnSource,
@@ -65,20 +65,20 @@ async function fetchRef(
     throw new Error(`Failed to fetch ${withoutLogins(site)}: ${withoutLogins(networkFailure(fetched))}`);
   }
   const commit = await cloneGitLine(repo, ["rev-parse", kept]);
-  // From here on, the caller's own ref keeps the commit. Until then git doesn't delete it, because it is new.
+  // The caller keeps the commit with a ref of its own. Until then, git doesn't delete the commit, because it is new.
   await cloneGit(repo, ["update-ref", "-d", kept]);
   return commit;
 }
 
 export interface OwnPush {
   branch: string;
-  /** The branch's address, for people. */
+  /** The branch's address, as the user sees it. */
   address: string;
 }
 
 /**
- * Pushes a card's pages to a branch of the site's repository. Null if nothing has changed there. Doesn't use the live
- * branch, because some hosts deploy that at once.
+ * Pushes a card's pages to a branch of the site's repository. Null if the pages haven't changed and there is no such
+ * branch. Doesn't use the live branch, because some hosts deploy that at once.
  */
 export async function pushOwnSite(
   repo: string,

@@ -25,7 +25,7 @@ type SiteCard = Pick<Card, "id" | "linkedTask" | "siteId" | "dnaOutputSlug" | "d
 export const branchRefOf = ({ id, linkedTask }: Pick<Card, "id" | "linkedTask">) =>
   `refs/heads/${branchForWorktree(worktreeLabel(id, linkedTask))}`;
 
-/** Returns the path of the worktree for that branch. It may not exist. */
+/** Returns the path of a card's worktree, which may not exist. */
 export const worktreeOf = ({ id, linkedTask }: Pick<Card, "id" | "linkedTask">) =>
   join(getDefaultWorktreeDir(), worktreeLabel(id, linkedTask));
 
@@ -46,7 +46,7 @@ export async function beginSiteBranch(
   if (!base) throw new Error(`${repo} has no branch ${DESIGN_BASE_BRANCH}.`);
   const commit = await commitSite(repo, base, designOutputDir(outputSlug), tree, "The site as it is live");
   if (ofSite) await cloneGit(repo, ["update-ref", ownRef(card.id), ofSite]);
-  // This was recorded for a branch that no longer exists.
+  // Forget the card's last push, because it was recorded for an earlier branch.
   await cloneGit(repo, ["update-ref", "-d", pushedRef(card.id)], { check: false });
   // Create the branch last, so that nothing is missing if it exists.
   await cloneGit(repo, ["update-ref", siteRef(card.id), commit]);
@@ -54,8 +54,8 @@ export async function beginSiteBranch(
 }
 
 /**
- * Recreates the branch of a card that has published something, if this machine lacks its pages. Otherwise an agent
- * would find an empty folder and invent a site.
+ * Recreates the branch of a card that changes a site or has published a design, if this machine lacks its pages.
+ * Otherwise an agent would find an empty folder and invent a site.
  */
 export async function prepareSiteBranch(
   repo: string,
@@ -80,7 +80,10 @@ export async function prepareSiteBranch(
   }
 }
 
-/** If the worktree exists, its agent may have pages that nobody has committed yet. */
+/**
+ * Whether this machine has the card's pages. True if the worktree exists, because its agent may have pages that nobody
+ * has committed yet.
+ */
 async function hasPages(repo: string, card: SiteCard): Promise<boolean> {
   if (await worktreeExists(worktreeOf(card))) return true;
   const page = `${branchRefOf(card)}:${designOutputDir(card.dnaOutputSlug)}/index.html`;
@@ -89,8 +92,8 @@ async function hasPages(repo: string, card: SiteCard): Promise<boolean> {
 }
 
 /**
- * Merges what has been published since into the pages of a card's new worktree. Returns false if the worktree has no
- * pages. Conflicts are resolved by the next publish.
+ * Merges what has been published since into the pages of a card's new worktree. Returns false if the worktree doesn't
+ * have the design's pages. Conflicts are resolved by the next publish.
  */
 export async function refreshPages(
   { repo, worktree }: { repo: string; worktree: string },

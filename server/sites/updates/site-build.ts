@@ -21,7 +21,7 @@ export interface SiteBuild {
 }
 
 /**
- * Fetches the current pages of a site. If the site has its own repository, a card's branch there comes before the
+ * Fetches the current pages of a site. If the site has its own repository, prefers the card's branch there to the
  * published pages.
  */
 export async function fetchSiteBuild(repo: string, source: SiteSource, cardId?: string): Promise<SiteBuild> {
@@ -74,7 +74,7 @@ export async function copySharedBuild(
   return build.tree;
 }
 
-/** The same for the pages that a card has pushed last. What came after that was changed in the studio. */
+/** Like `copySharedBuild`, but copies the pages as a card last pushed them, without later edits from the studio. */
 export async function copyLastPush(repo: string, clone: string, repoPath: string): Promise<string | null> {
   const log = ["log", "-1", "--format=%H", "--invert-grep", `--grep=^${STUDIO_EDIT} `, "HEAD"];
   const commit = await cloneGitLine(clone, [...log, "--", `${repoPath}/output`], { check: false });

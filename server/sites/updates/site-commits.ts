@@ -30,7 +30,7 @@ export async function commitAt(repo: string, ref: string): Promise<string | null
   return (await cloneGitLine(repo, args, { check: false })) || null;
 }
 
-/** Commits these pages in a folder, on top of another commit. Returns that one if nothing differs. */
+/** Commits these pages in a folder, on top of `parent`. Returns `parent` if nothing differs. */
 export async function commitSite(
   repo: string,
   parent: string,

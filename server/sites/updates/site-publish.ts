@@ -50,7 +50,7 @@ export interface SitePublish extends Preview {
   isInRepo: boolean;
   /** Whether visitors see the site. */
   isLive: boolean;
-  /** The card's own pages. Null if the card isn't in the project for designs. */
+  /** The card's own pages. Null if the card has no checkout, or isn't in the project for designs. */
   pages: CardPages | null;
   /** The commit of these pages that is published. */
   commit: string | null;
@@ -90,8 +90,8 @@ export async function beginSitePublish(ctx: AgentsContext, preview: Preview): Pr
     const published = pages && (await cloneGitLine(pages.checkout, ["rev-parse", "HEAD"]));
     return { ...publish, commit: published, isInRepo: false, own };
   }
-  // A card for a design can only be closed once its design is in the shared repository, whatever its agent has written
-  // next to the pages.
+  // Cards for designs are always pushed, whatever their agents have written next to the pages, because such a card can
+  // only be closed once its design is in the shared repository.
   const isInRepo = isDesignProject || Boolean(card.siteId) || (await hasDesignDnaFiles(dir));
   if (!row || !source) return { ...publish, isInRepo };
   if (!pages) assertLastPublisher(row, card);
@@ -274,7 +274,7 @@ export async function settleSitePublish(
       return publish.isFromStudio ? CHANGED_BY_CARD : again("somebody else has published it meanwhile");
     const isThere = row.repoPath?.trim() === repoPath;
     try {
-      // The design was corrected from one client to another, so the next update goes to the new client's address.
+      // If the design was moved to another client, the next update must go to that client's address.
       const isMoved = !isThere && clientOf(repoPath) !== clientOf(row.repoPath);
       await sites.update(row.id, {
         ...(!isThere && { repoPath }),

@@ -64,8 +64,8 @@ export function wordpressDeployPrompt({ source, mode, site, sshHint, credsPath }
 }
 
 /**
- * Returns the site that a deploy's card is about; null for any other card. Reads the original prompt, because people
- * may have edited the current one.
+ * Returns the site that a deploy's card is about; null for any other card. Reads the original prompt, because users may
+ * have edited the current one.
  */
 export function siteOfDeploy({
   originalPrompt,

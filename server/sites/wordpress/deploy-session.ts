@@ -24,7 +24,10 @@ export interface DeployRequest {
   wpSiteId: string;
   mode: "deploy" | "update";
   source: DeploySource;
-  /** Called before the agent starts. Its start may fail and be repeated, even by the next server. */
+  /**
+   * Records the card. Called before its agent starts, because the start may fail and be repeated, even by the next
+   * server.
+   */
   noteCard?(deploy: DeployCard): Promise<void>;
 }
 
@@ -55,7 +58,8 @@ export async function startWordpressDeploySession(
 }
 
 /**
- * Checks this before there is a card, so that a refused deploy creates none. The start of the agent checks it again.
+ * Throws if another agent is working on the site. Called before there is a card, so that a refused deploy creates none.
+ * The start of the agent checks this again.
  */
 async function assertSiteFree(ctx: SitesContext, siteUrl: string): Promise<void> {
   const projects = await ctx.registry.listWithSlugs();
@@ -76,7 +80,7 @@ async function start(
     if (!site) throw new Error("WordPress site not found in the registry.");
     const refusal = profileRefusal(site, sites);
     if (refusal) throw new Error(refusal);
-    // The agent goes where the profile leads, which may be an older address of the site.
+    // Update the site's profile first. The agent goes where it leads, and that may be an older address of the site.
     await changeRirorazConfig([site]);
     const card = await createDeployCard(ctx, request, site, itemId);
     const deploy = { ...card, site: deployTargetOf(site) };

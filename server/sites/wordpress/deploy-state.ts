@@ -13,7 +13,7 @@ export type DeployState = "running" | "waiting" | "done" | "failed";
 
 const SEE_CARD = "Open its card to see what happened.";
 
-/** The state of a deploy is determined from its card, its agent and the record in its worktree each time. */
+/** What determines the state of a deploy: its card, its agent, and the record in its worktree. */
 export interface DeployFacts {
   /** Null if the card no longer exists. */
   columnId: string | null;

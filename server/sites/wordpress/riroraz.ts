@@ -43,8 +43,9 @@ export function rirorazProfile({ siteUrl, wpUsername, wpAppPassword, wpMode }: E
 }
 
 /**
- * Adds sites to what riroraz knows, and keeps its other profiles. If several sites share a profile's name, the profile
- * stays with the site that it leads to. An agent may be working there and would otherwise continue on the other site.
+ * Adds sites to what riroraz knows, or removes them if they lack an address or a login. Keeps its other profiles. If
+ * several sites share a profile's name, the profile stays with the site that it leads to, because an agent may be
+ * working there and would otherwise continue on the other site.
  */
 export function buildRirorazConfig(entries: readonly Entry[], current: RirorazConfig): RirorazConfig {
   const sites = new Map(Object.entries(current.sites));

@@ -13,7 +13,9 @@ import { cloudSitesTarget } from "./sites-target.js";
 
 type Config = Pick<AppConfig, "cloud">;
 
-/** Some sites take seconds to answer, and the list of sites is read after every edit. */
+/**
+ * Keeps the last answers, because some sites take seconds to answer, and the list of sites is read after every edit.
+ */
 const probes = new LastKnown<Probe>();
 const teamSites = new LastKnown<WordpressSiteEntry[]>();
 
@@ -67,7 +69,10 @@ function lastProbe(entry: WordpressSiteEntry): Promise<Probe> {
   return probes.get(createHash("sha256").update(login).digest("hex"), () => probeWordpressSite(entry));
 }
 
-/** If something can't be read, this reports only that. Otherwise the page would ask the user to add the site again. */
+/**
+ * Returns what decides whether agents can work on the sites. If something can't be read, returns only that problem,
+ * because the page would otherwise ask the user to add the site again.
+ */
 async function readFacts(
   config: Config,
 ): Promise<{ entries: WordpressSiteEntry[]; profiles: RirorazConfig } | { unread: WordpressConnection }> {

@@ -127,8 +127,8 @@ async function isAtWork(ctx: SitesContext, slug: string, { id, columnId }: Reado
 }
 
 /**
- * Returns the cards for this site whose agents are still running. If the user typed something there, nothing would
- * check whether the site is free.
+ * Returns the cards for this site whose agents are still running. They must be paused, because nothing would check
+ * whether the site is free if the user typed something into their terminals.
  */
 async function openDeploysTo(ctx: SitesContext, slug: string, host: string): Promise<Readonly<Card>[]> {
   const cards = await (await ctx.getBoardManager(slug)).getCards();

@@ -23,7 +23,7 @@ export function putInColumn(card: Card, columnId: string, now: Date): void {
     card.totalTimeMs = (card.totalTimeMs ?? 0) + Math.max(0, now.getTime() - card.inProgressSince);
     card.inProgressSince = null;
   }
-  // A card that was created in this column has no start time until work on it begins.
+  // Also for a card that was created in this column, because it has no start time until work on it begins.
   if (willBeInProgress) card.inProgressSince ??= now.getTime();
   card.columnId = columnId;
   if (columnId !== TRASH_COLUMN) card.trashedAt = null;
@@ -60,7 +60,7 @@ export function selectCards(
       (columnId === undefined || card.columnId === columnId) && !excludeColumns.includes(card.columnId),
   );
   if (!(limit > 0)) return chosen;
-  // In a single column, the last updated cards count. Otherwise a card that took months would be missing from Done.
+  // In a single column, return the last updated cards. Otherwise a card that took months would be missing from Done.
   const time = columnId === undefined ? "createdAt" : "updatedAt";
   return chosen.sort((a, b) => compare(b[time], a[time]) || compare(a.id, b.id)).slice(0, Math.floor(limit));
 }

@@ -9,7 +9,7 @@ export function boardFrom(stored: Partial<Board> | null, path: string): Board {
     dependencies: dependencies ?? [],
     cards: cards ?? [],
   });
-  // The next change would overwrite a value that isn't a list.
+  // Throw if a value isn't a list, because the next change would overwrite it.
   const lists = [board.columns, board.dependencies, board.cards];
   if (Array.isArray(board) || !lists.every(Array.isArray)) throw new UnreadableFileError(path);
   for (const card of board.cards) renameFocusKey(card);

@@ -82,7 +82,7 @@ export class BoardManager implements BoardStore {
     await this.change((board) => {
       if (!findUnlocked(board.columns, columnId)) return UNCHANGED;
       board.columns = board.columns.filter((column) => column.id !== columnId);
-      // Without their column, the cards would be invisible.
+      // Move the cards to the trash, because they would be invisible without their column.
       const now = new Date();
       for (const card of board.cards) if (card.columnId === columnId) putInTrash(card, now);
     });
@@ -107,7 +107,7 @@ export class BoardManager implements BoardStore {
       if (isTaken) return UNCHANGED;
       cards.push(card);
     });
-    // Another request with the same key has just created the card.
+    // If the id is taken, another request with the same key has just created the card. The next attempt finds it.
     return isTaken ? this.createCard(input, dedupeKey) : card;
   }
 

@@ -46,7 +46,7 @@ export interface BoardStore {
    * more than once.
    */
   changeNotes(cardId: string, change: (notes: string) => string): Promise<Readonly<Card>>;
-  /** The same for all texts that users write in a card. */
+  /** Like `changeNotes`, but for all texts that users write in a card. */
   changeTexts(cardId: string, change: (card: Readonly<Card>) => Promise<CardTexts>): Promise<Readonly<Card>>;
   reorderCards(columnId: string, cardIds: string[]): Promise<void>;
   trashCard(cardId: string): Promise<void>;

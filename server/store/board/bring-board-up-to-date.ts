@@ -52,7 +52,7 @@ function mergeTeamBoard(here: Board, last: CloudBoard): Board {
   const rows = new Map(last.cards.map((row) => [row.id, row]));
   const cards = here.cards.map((card) => {
     const row = rows.get(card.id);
-    // Earlier versions didn't mark what was changed here.
+    // Also mark cards that are newer here, because earlier versions didn't mark what was changed.
     const isChangedHere = row && Date.parse(card.updatedAt) > Date.parse(cardFromRow(row).updatedAt);
     return isChangedHere ? { ...card, awaitsCloud: true } : card;
   });

@@ -29,7 +29,7 @@ export interface CloudBoardTimes {
 export class CloudBoardClient implements BoardStore {
   readonly slug: string;
   private readonly path: string;
-  /** If the cloud refuses the token in here and this machine stores a newer one, it is replaced. */
+  /** If the cloud refuses the token in here, it is replaced with a newer one that this machine stores. */
   private readonly access: CloudAccess;
   private readonly times: CloudBoardTimes;
   private readonly textChanges = new RecheckedChanges<Card>();
@@ -79,7 +79,7 @@ export class CloudBoardClient implements BoardStore {
   async removeColumn(columnId: string): Promise<void> {
     if (!(await this.hasUnlocked(columnId))) return;
     await this.request("DELETE", `/columns/${addressPart(columnId)}`);
-    // Without their column, the cards would be invisible.
+    // Move the cards to the trash, because they would be invisible without their column.
     const cards = await this.getCards(columnId);
     await allOf(cards.map((card) => this.trashCard(card.id)));
   }
@@ -96,9 +96,9 @@ export class CloudBoardClient implements BoardStore {
     try {
       return await this.updateCard(card.id, later);
     } catch (error) {
-      // An earlier request may have created the card, and somebody may be working on it.
+      // Keep a card that an earlier request may have created, because an agent may be working on it.
       if (!isNew) throw error;
-      // Without these fields, the card would look complete.
+      // Delete the new card, because it would look complete although it lacks these fields.
       await this.deleteCard(card.id).catch((failure: unknown) =>
         logFailure("board", `${card.id} of ${this.slug} stays without a part of its fields`, failure),
       );
@@ -107,8 +107,8 @@ export class CloudBoardClient implements BoardStore {
   }
 
   /**
-   * Creates the card. If the answer is lost or the id is taken, checks whether the card on the board is the requested one.
-   * `isNew` is false if an earlier request with the same `wish` may have created it.
+   * Creates the card. If the answer is lost or the id is taken, checks whether the card on the board is the requested
+   * one. `isNew` is false if an earlier request with the same dedupe key may have created it.
    */
   private async sendNewCard(
     input: CardInput,
@@ -174,8 +174,8 @@ export class CloudBoardClient implements BoardStore {
   }
 
   /**
-   * The cloud can't do this in one step. Changes by this process wait for each other, but other machines may write in
-   * between.
+   * Reads the notes, changes them and writes them back, because the cloud can't do this in one step. Changes by this
+   * process wait for each other, but other machines may write in between.
    */
   changeNotes(cardId: string, change: (notes: string) => string): Promise<Card> {
     return this.textChanges.change(cardId, async () => {
@@ -282,7 +282,7 @@ export class CloudBoardClient implements BoardStore {
     try {
       await allOf(deletions);
     } finally {
-      // Do this even if other deletions failed, because there won't be another deletion of these cards.
+      // Do this even if other deletions failed, because these cards won't be deleted again.
       if (gone.length > 0) {
         await this.dropDependencies(gone).catch((error: unknown) =>
           logFailure("board", `cards of ${this.slug} may wait for deleted ones`, error),
@@ -291,7 +291,7 @@ export class CloudBoardClient implements BoardStore {
     }
   }
 
-  /** A deleted card never reaches Done, so it would block others forever. */
+  /** Removes the dependencies of deleted cards. These cards never reach Done, so they would block others forever. */
   private async dropDependencies(cardIds: readonly string[]): Promise<void> {
     const isGone = ({ from, to }: Dependency) => cardIds.includes(from) || cardIds.includes(to);
     const left = (await this.getDependencies()).filter(isGone);

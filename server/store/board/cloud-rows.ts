@@ -113,7 +113,7 @@ export function cardChangesBody(patch: Partial<Card>): Row {
   const body: Row = {};
   for (const [name, value] of Object.entries(patch)) {
     body[cloudName(name)] = sent(name, value) ?? null;
-    // Some clouds expect this name in a change, but the other one for a new card.
+    // Some clouds expect `yolo` for a new card, but this name in a change.
     if (name === "dangerouslySkipPermissions") body[name] = value ?? null;
   }
   return body;

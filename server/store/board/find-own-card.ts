@@ -28,7 +28,8 @@ export async function findOwnCard(
     const isProven = cards.length > 0 && !project.cloudBrain;
     return cards.find(({ id }) => id === cardId) ?? (isProven ? "gone" : null);
   }
-  // Check this first, because the mark is removed once the team cloud has the card.
+  // The mark says that the cloud doesn't have the card's latest version yet. Check it first, because it is removed once
+  // the cloud has the card.
   if ((await local.getCard(cardId))?.awaitsCloud) return null;
   // Open the board again, because the server may still use one from before a change of the settings.
   const board = await openBoardStore(slug, ctx.config);

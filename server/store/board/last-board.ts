@@ -32,8 +32,8 @@ export async function readLastBoard(slug: string, workersUrl: string): Promise<C
 }
 
 /**
- * The same for a project whose cloud can't be reached. If the project names no cloud, there was only one that the board
- * can be from.
+ * Like `readLastBoard`, for a project whose cloud can't be reached. If the project names no cloud, returns the copy
+ * anyway, because there was only one cloud that it can be from.
  */
 export async function readLastBoardOf(
   slug: string,
@@ -59,7 +59,7 @@ const unlisted = new Set<string>();
 
 export const isUnlisted = (slug: string): boolean => unlisted.has(slug);
 
-/** For a project that moves to the team cloud, or away from it. */
+/** Call this when a project moves to the team cloud, or away from it. */
 export const forgetUnlisted = (slug: string): boolean => unlisted.delete(slug);
 
 /**

@@ -46,7 +46,8 @@ function isMissingIn(known: readonly Dependency[]): (pair: Dependency) => boolea
 }
 
 /**
- * Some rows have the field names of cards instead of the table's. These two can't be derived by changing to snake case.
+ * Some rows have the field names of cards instead of the table's. For these two fields, the table's name isn't just the
+ * field's name in snake case.
  */
 const ROW_NAMES: Record<string, string> = { dangerouslySkipPermissions: "yolo", assignee: "assigned_user" };
 

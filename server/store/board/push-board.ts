@@ -71,7 +71,7 @@ export async function pushLocalBoard(
   const before = await cardsOf(cloud);
   const own = new Set(local.cards.map(({ id }) => id));
   const isSharedAlready = isInUse || [...before.keys()].some((id) => !own.has(id));
-  // If a card hasn't changed since the cloud had it and is missing there now, somebody has deleted it.
+  // If a card hasn't changed since the cloud had it and is missing there now, the team has deleted it.
   const isAsThere = ({ id, updatedAt }: Readonly<Card>) =>
     updatedAt !== "" && earlier?.cards.get(id)?.updatedAt === updatedAt;
   // If the cloud has no cards at all, the board may be new or have lost them. That proves nothing.
@@ -110,7 +110,7 @@ export async function pushLocalBoard(
     const { from, to } = pair;
     if (isRemovedThere(pair) || dependencies.some((known) => known.from === from && known.to === to))
       continue;
-    // The cloud may have had the other card before.
+    // It is enough if one of the two cards was sent now, because the cloud may have had the other one before.
     if ((sent.has(from) || sent.has(to)) && after.has(from) && after.has(to)) {
       await attempt(`${from} before ${to}`, () => cloud.addDependency(from, to));
     }

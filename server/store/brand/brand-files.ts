@@ -21,7 +21,7 @@ export function brandFileFetcher(cloud: CloudAccess | null): FetchBrandFile {
   return async (kind) => {
     if (!cloud) return null;
     const own = { ...cloud };
-    // The template for mails is a web page itself.
+    // The template for mails is an HTML page. For any other file, a page would count as an error.
     const request = { silenceMs: LIMIT_MS, mayBePage: kind === "email-template" };
     const file = await nullIfMissing(askCloud(own, `/api/org-brand/files/${kind}`, FILE, request));
     if (!file) return null;

@@ -17,7 +17,7 @@ export function setCurrentBrand(next: Readonly<OrgBrand>): void {
   brand = next;
 }
 
-/** Call this after a sign-out, or if nobody knows any more whose brand it is. */
+/** Call this after a sign-out, or if it is no longer known whose brand it is. */
 export function clearCurrentBrand(): void {
   setCurrentBrand(NEUTRAL_BRAND);
   orgId = "";

@@ -23,7 +23,7 @@ export async function loadOrgBrand(
   }
   const generation = brandGeneration();
   const isCurrent = () => brandGeneration() === generation;
-  // A copy whose token may be renewed. So the brand's files are fetched with the same token as the brand.
+  // `askCloud` may renew the token in this copy. So the brand's files are fetched with the same token as the brand.
   const access = { ...cloud };
   let isRefused = false;
   const me = await askWhoami(access).catch((error: unknown) => {

@@ -1,7 +1,9 @@
 import { NEUTRAL_BRAND, type OrgBrand } from "../../../common/org-brand.js";
 import { type OrgBrandRow, orgBrandRowSchema } from "../../../common/records/brand.js";
 
-/** Converts the cloud's record of a brand. A record without a company name gives the neutral brand. */
+/**
+ * Converts the cloud's record of a brand. Returns the neutral brand if the record is invalid or has no company name.
+ */
 export function rowToOrgBrand(row: unknown): Readonly<OrgBrand> {
   const parsed = orgBrandRowSchema.safeParse(row);
   return parsed.success && parsed.data.company_name?.trim() ? toOrgBrand(parsed.data) : NEUTRAL_BRAND;

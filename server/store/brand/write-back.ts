@@ -19,8 +19,8 @@ export function forgetWriteBack(): void {
 
 /** Writes the current brand for the agents, one call after the other. Null if that fails. */
 export function writeBackCurrentBrand(cloud: CloudAccess | null): Promise<WriteBack | null> {
-  // Read these now. When it is this call's turn, another organization's brand may be the current one, and then a file
-  // would be marked as the wrong organization's.
+  // Read these now. While this call waits for its turn, the user may switch to another organization, and a file would
+  // then be marked as the wrong organization's.
   const wanted = {
     brand: currentBrand(),
     orgId: currentOrgId(),

@@ -36,7 +36,10 @@ export async function withdrawGuide(path: string, text: string): Promise<void> {
   if (isOurs(file) && !file.bytes?.equals(Buffer.from(text))) await replaceGuide(path, text, file);
 }
 
-/** False if the file has changed since it was read, because the new text isn't saved anywhere yet. */
+/**
+ * Replaces the guide. Returns false if the file has changed since it was read, because its new text isn't saved
+ * anywhere yet.
+ */
 async function replaceGuide(path: string, text: string, seen: GuideFile): Promise<boolean> {
   const mayRename = async () => (await readGuideFile(path)).signature === seen.signature;
   return (await replaceFile(path, text, { temporary: temporaryBeside(path), mayRename })) !== null;

@@ -132,8 +132,8 @@ async function askOnce<T>(
     // This page isn't from the cloud, so a status such as 404 says nothing about what the cloud has.
     if (status < 500 && isPage(headers)) throw unreadableAnswer(isChange, status);
     const said = jsonOf(answer) ?? null;
-    // The cloud's own message doesn't say what to do about it. This one doesn't fit the token of another organization,
-    // which is renewed by selecting that organization again.
+    // For this machine's own token, say what to do, because the cloud's message doesn't. That advice would be wrong for
+    // another organization's token, which is renewed by selecting that organization again.
     const isOwnToken = isInvalidTokenRefusal(status, said) && cloud.apiToken === getBrainToken();
     throw refusedBy(status, said, isChange, isOwnToken ? () => TOKEN_REFUSED : request.tell);
   }
@@ -152,7 +152,10 @@ async function askOnce<T>(
   return read.data;
 }
 
-/** Some networks answer every request with their own sign-in page, and status 200. */
+/**
+ * Checks whether an answer is a web page. Some networks answer every request with their own sign-in page, and status
+ * 200.
+ */
 function isPage(headers: Headers): boolean {
   return /^text\/html\b/i.test(headers.get("content-type") ?? "") && !headers.has("content-disposition");
 }

@@ -65,7 +65,7 @@ export class AuditOutbox {
     });
   }
 
-  /** Removes these events, and the oldest others above the limit. Returns how many are left. */
+  /** Removes the events with these ids, and the oldest others above the limit. Returns how many are left. */
   private async drop(ids: ReadonlySet<string>): Promise<number> {
     for (;;) {
       const kept = await withJsonLinesLock(this.path, async ({ isOurs }) => {

@@ -41,7 +41,7 @@ function inBackground(task: () => Promise<void>): void {
   running.add(work);
 }
 
-/** Resolves when all recorded events are in the outbox. Short commands wait for this before they end. */
+/** Resolves when all events are recorded, and sent if that is possible. Tests wait for this before they end. */
 export async function auditSettled(): Promise<void> {
   while (running.size > 0) await Promise.all(running);
 }

@@ -133,7 +133,7 @@ export function isPermanentRefusal(error: unknown): error is CloudError {
   return error.status >= 400 && error.status <= 499 && ![408, 429].includes(error.status);
 }
 
-/** Checks whether the cloud was silent for the whole limit. It would be for the next request, too. */
+/** Checks whether the cloud was silent for the whole limit. The next request would probably wait just as long. */
 export function isSilence(error: unknown): error is CloudError {
   return error instanceof CloudError && error.code === "TIMEOUT";
 }

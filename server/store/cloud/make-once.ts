@@ -11,7 +11,7 @@ import { CloudError, isSilence } from "./cloud-error.js";
 
 /** If the user presses the same button again after this time, they want a new record. */
 const KEPT_MS = 24 * 3_600_000;
-/** The clocks of this machine and of the cloud may differ. */
+/** By how much the clocks of this machine and of the cloud may differ. */
 const CLOCKS_MS = 60_000;
 
 export const MAY_BE_DONE = "It may have worked anyway. Try again: nothing happens twice.";

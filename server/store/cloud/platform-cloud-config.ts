@@ -30,7 +30,7 @@ export function cloudConfigOf({ cloud }: CloudConfig): CloudSettings | null {
   };
 }
 
-/** The same, but null if the cloud isn't the team platform. */
+/** Like `cloudConfigOf`, but null if the cloud isn't the team platform. */
 export function platformCloudConfig(config: CloudConfig): CloudSettings | null {
   return config.cloud?.isPlatform === false ? null : cloudConfigOf(config);
 }

@@ -17,7 +17,7 @@ export function resolveQuellanSettings(
   };
 }
 
-/** Without both, nobody can sign in. */
+/** Checks whether users can sign in, which needs both values. */
 export function isConfigured({ baseUrl, clientId }: QuellanSettings): boolean {
   return baseUrl !== "" && clientId !== "";
 }

@@ -62,8 +62,8 @@ let timer: NodeJS.Timeout | undefined;
 let failedClaims = 0;
 
 /**
- * Claims the token of the team's workspace again and again until the workspace is ready. There is only one such watch
- * in a process; a later call replaces its steps.
+ * Claims the token of the team's workspace again and again, until the workspace is ready or several claims in a row
+ * have failed. There is only one such watch in a process; a later call replaces its steps.
  */
 export function watchWorkspaceClaim(state: ClaimState, newSteps: ClaimSteps): void {
   if (state !== "building" && state !== "failed" && state !== "suspended") return;
@@ -90,7 +90,7 @@ async function claimAgain(): Promise<void> {
   const used = steps;
   if (!used) return;
   const state = await claimOnce(used);
-  // New steps have a timer of their own.
+  // If the steps were replaced in the meantime, the new ones have a timer of their own.
   if (steps !== used) return;
   if (state === "unclaimed") failedClaims++;
   else failedClaims = 0;

@@ -122,7 +122,7 @@ export class CoworkerStore {
     );
   }
 
-  /** Returns how many items were restored. */
+  /** Restores all archived items of a project. Returns how many there were. */
   restoreProject(projectId: string): Promise<number> {
     return this.items.updateAll((items) => planProjectRestore(items, projectId));
   }

@@ -92,7 +92,10 @@ export class FolderStore {
     return existing(folders, id);
   }
 
-  /** Moves the folders inside up by one level. The caller must move the projects to the same folder. */
+  /**
+   * Removes a folder, and moves the folders inside it up by one level. The caller must move the folder's projects
+   * there, too.
+   */
   async remove(id: string): Promise<{ removedId: string; reparentedTo: string | null }> {
     let reparentedTo: string | null = null;
     await changeFolders((folders) => {

@@ -161,7 +161,7 @@ function isSlug(key: string): boolean {
   return isPlainName(key) && !key.startsWith(".");
 }
 
-/** A link may lead to a folder on another disk. */
+/** Also true for a link, because it may lead to a folder on another disk. */
 function isFolder(entry: Pick<Dirent, "isDirectory" | "isSymbolicLink">): boolean {
   return entry.isDirectory() || entry.isSymbolicLink();
 }

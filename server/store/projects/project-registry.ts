@@ -51,7 +51,10 @@ export class ProjectRegistry {
     this.getWorkersUrl = getWorkersUrl;
   }
 
-  /** If the project syncs with another organization's cloud, it counts as a local one. */
+  /**
+   * Returns a project as other code should see it: one that syncs with another organization's cloud counts as a local
+   * one.
+   */
   present<Meta extends ProjectMeta>(meta: Meta, workersUrl: WorkersUrl): Meta {
     const isElsewhere = meta.cloudSynced && !isBoundToBrain(meta, workersUrl);
     return isElsewhere ? { ...meta, cloudSynced: false, isSyncedElsewhere: true } : meta;

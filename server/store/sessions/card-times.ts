@@ -17,10 +17,7 @@ export interface CardTimes {
    * from another board.
    */
   since?: string | undefined;
-  /**
-   * The card's clock when this machine stopped working on the card. What the clock runs after that is a colleague's
-   * work.
-   */
+  /** The card's clock when this machine stopped working on the card. The time after that is a colleague's work. */
   rest?: { clockMs: number; at: string } | undefined;
   /** Up to this time, in milliseconds, idle time has already been subtracted. */
   stoodUntil?: number | undefined;
@@ -50,8 +47,8 @@ export interface CardTimes {
    */
   triedAs?: string;
   /**
-   * The entry id for the time since then, if the card came from another board, where it had another id. Some services
-   * accept each entry id only once.
+   * The entry id for the time from `since` on, if the card came from another board, where it had another id. Some
+   * services accept each entry id only once.
    */
   named?: { entryId: string; since: string };
   /**
@@ -59,7 +56,7 @@ export interface CardTimes {
    * read.
    */
   comment?: { postedAt?: string; readAs?: string };
-  /** The time that the user was told about or doesn't want to log, and how much it was then. */
+  /** The time that the user was told about or doesn't want to log, and how much time the card had then. */
   told?: { entryId: string; clockMs: number };
 }
 

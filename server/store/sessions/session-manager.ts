@@ -269,8 +269,8 @@ export class SessionManager {
   }
 
   /**
-   * Notes that the agent has finished its turn. Nobody waits for what still runs in the background. Without `state`,
-   * the session keeps its state. The notice is shown in place of an answer.
+   * Notes that the agent has finished its turn, and no longer waits for what still runs in the background. Without
+   * `state`, the session keeps its state. The notice is shown in place of an answer.
    */
   async endTurn(taskId: string, state?: SessionState, notice: string | null = null): Promise<void> {
     await this.editExisting(taskId, (record, now) => {
@@ -421,13 +421,14 @@ function withOpenTime(record: SessionRecord, earlier: SessionRecord, times: Card
   if (earlier.state === "completed") return record;
   const start = sessionTimeStart(earlier);
   const logged = entrySince(times, start);
-  // An entry by an earlier version, or for a card that couldn't be read, doesn't say how much time it covers.
+  // Start counting again, because an entry by an earlier version, or for a card that couldn't be read, doesn't say how
+  // much time it covers.
   if (logged ? times.throughMs === undefined : earlier.timeLogged) return record;
   const { cardTimeMsAtStart } = earlier;
   return asStored({ ...record, cardTimeMsAtStart, timeStartedAt: logged ? timeAfter(logged) : start });
 }
 
-/** Older records lack these fields. */
+/** Adds the fields that older records lack. */
 function withAgentIds(sessions: SessionMap): SessionMap {
   for (const record of Object.values(sessions)) {
     record.claudeSessionId ??= null;

@@ -45,7 +45,7 @@ export async function updateStoredTemplate(
     const index = templates.findIndex((template) => idOf(template) === id);
     if (index === -1) throw new Error(`Template not found: ${id}`);
     const stored = Object(templates[index]);
-    // Older files contain other forms of a template, but the page only knows this one.
+    // Older files contain other forms of a template, but the page only knows the normalized one.
     const shown = began ? { ...stored, ...normalizeTemplate(stored) } : stored;
     changed = { ...(await mergeEdits(shown, changes, began)), id };
     return templates.with(index, changed);

@@ -31,7 +31,7 @@ function configuredBaseUrl(config: MarrowbySettings): string {
   return withoutTrailingSlashes(trimmed(config.marrowbyBaseUrl));
 }
 
-/** Uses a token that was issued to this machine before one that the user has pasted. */
+/** Prefers a token that was issued to this machine to one that the user has pasted. */
 export function marrowbyCredentials(config: MarrowbySettings): MarrowbyCredentials | null {
   const apiToken = getMarrowbyToken();
   return apiToken ? { baseUrl: marrowbyBaseUrl(config), apiToken } : pastedMarrowbyCredentials(config);
@@ -54,8 +54,9 @@ function trimmed(value: unknown): string {
 }
 
 /**
- * Returns the credentials that this machine stores right now. For processes that an agent has started: once the user
- * has connected again, the token in their environment is refused. It only counts if the stored one can't be read.
+ * Returns the credentials that this machine stores right now. For processes that an agent has started, because the
+ * token in their environment is refused once the user has connected again. That token is only used if the stored one
+ * can't be read.
  */
 export async function storedMarrowbyCredentials(): Promise<MarrowbyCredentials | null> {
   const config = (await readJsonFile<MarrowbySettings>(getConfigPath())) ?? {};

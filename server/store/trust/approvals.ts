@@ -72,7 +72,9 @@ export async function listFolderApprovals(): Promise<FolderApprovalSummary[]> {
   return approvals.sort((a, b) => a.displayName.localeCompare(b.displayName));
 }
 
-/** Keeps what was allowed before, so that a setting that changes back needs no new approval. */
+/**
+ * Adds to what the user has allowed. Earlier entries stay, so that a setting that changes back needs no new approval.
+ */
 export async function saveFolderApproval(
   key: string,
   displayName: string,

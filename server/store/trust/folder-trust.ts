@@ -35,8 +35,8 @@ async function scanAndCompare(path: string, scope: TrustScope, options: ScanOpti
 }
 
 /**
- * Lists everything that the user should see, even what the scope leaves out. So a single "Allow" is enough for every
- * agent.
+ * Compares a scan with what the user has allowed. Except for the scope "git", the result also lists what only other
+ * agents would run, so that a single "Allow" is enough for every agent.
  */
 export function trustStateOfScan(scan: FolderTrustScan, scope: TrustScope): Promise<FolderTrustStatus> {
   return compareWithApproval(scan, scope);

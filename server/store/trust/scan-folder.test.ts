@@ -46,7 +46,7 @@ describe("scanFolder", () => {
   it.each([
     ["no git", null],
     ["Apple's stand-in alone", "#!/bin/sh\necho 'xcrun: error: invalid active developer path' >&2; exit 1\n"],
-  ])("blames no folder if there is %s, and scans again once git is there", async (_, standIn) => {
+  ])("throws if there is %s, and scans again once git is there", async (_, standIn) => {
     const repo = await makeRepo();
     const bin = await makeFolder();
     if (standIn) await writeProgram(join(bin, "git"), standIn);

@@ -15,7 +15,7 @@ export interface FolderTrustEntry {
   readonly source: string;
   /** What it does, or when its program runs, such as "runs on fetch, pull and push". */
   readonly when: string;
-  /** No clone brings it, and no common tool writes it. Neither this field nor the next one is stored. */
+  /** Neither a clone nor a common tool creates this, so the user sees it first. */
   readonly isRare?: boolean;
   /** Claude may have stored it when the user answered "don't ask again". */
   readonly isLikeAnswer?: boolean;

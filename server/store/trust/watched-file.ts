@@ -68,7 +68,7 @@ export async function watchPresence(path: string): Promise<WatchedFile> {
   return { kind: "presence", path, sig: await presenceSignature(path) };
 }
 
-/** For a file whose existence matters, but not its content. */
+/** Converts the record of a file whose existence matters, but not its content. */
 export function asExistence({ path, sig }: WatchedFile): WatchedFile {
   return { kind: "existence", path, sig: sig === MISSING ? MISSING : THERE };
 }
@@ -171,7 +171,7 @@ async function isSameInEffect(record: WatchedFile, sig: string): Promise<boolean
   return true;
 }
 
-/** Returns at least the lines that matter. Null if the index can't be read. */
+/** Lists the index, or at least its submodules and tracked hooks. Null if the index can't be read. */
 async function listGitlinks({ path, top, gitArgs, tracked }: GitlinksRecord): Promise<string | null> {
   if (!(await isRegular(path))) return null;
   const lines = await readIndex(path, tracked).catch(() => null);

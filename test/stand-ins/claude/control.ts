@@ -8,7 +8,7 @@ export type AgentProgram = "claude" | "cursor-agent";
 export interface PrintAnswer {
   /** Text that the prompt must contain, in upper or lower case. Without it, the answer fits every prompt. */
   match?: string;
-  /** The same for the text of `--append-system-prompt`. */
+  /** Like `match`, but for the text of `--append-system-prompt`. */
   system?: string;
   /** The answer. Anything other than text is returned as JSON. */
   answer?: unknown;
@@ -32,7 +32,7 @@ export interface AgentSettings {
   signedIn?: boolean;
   /** How long the input box takes to appear. Keys that are typed earlier are lost. */
   startDelayMs?: number;
-  /** The same if the agent resumes an earlier conversation. */
+  /** Replaces `startDelayMs` if the agent resumes an earlier conversation. */
   resumeDelayMs?: number;
   /** Writes this text and ends, before it shows anything else. */
   refuseStart?: string;

@@ -119,7 +119,7 @@ function startedMark(data) {
 }
 
 /**
- * Terminals send the line breaks of a paste as carriage returns.
+ * Replaces carriage returns, because terminals send them for the line breaks of a paste.
  *
  * @param {string} text
  */

@@ -4,7 +4,7 @@ import { columnsOf, wrap } from "./text-width.mjs";
 const REMEMBERED_LINES = 400;
 
 export const dim = (/** @type {string} */ text) => `\x1b[38;5;246m${text}\x1b[39m`;
-/** The cursor is on the first letter. */
+/** Formats the suggestion in an empty input box: faint, with the cursor on its first letter. */
 export const faint = (/** @type {string} */ text) =>
   `\x1b[7m${text.slice(0, 1)}\x1b[27m\x1b[2m${text.slice(1)}\x1b[22m`;
 export const bright = (/** @type {string} */ text) => `\x1b[38;5;174m${text}\x1b[39m`;

@@ -41,8 +41,9 @@ export class TerminalAgent {
   #decoder = new StringDecoder("utf8");
   #box = new InputBox();
   /**
-   * Prompts that wait until the agent has finished its turn. Null means that it continues by itself. @type {(string |
-   * null)[]}
+   * Prompts that wait until the agent has finished its turn. Null makes the agent continue by itself.
+   *
+   * @type {(string | null)[]}
    */
   #queue = [];
   #boxShows = false;

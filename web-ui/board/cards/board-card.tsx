@@ -36,7 +36,10 @@ interface BoardCardProps extends CardFacts {
   blocker: string | undefined;
 }
 
-/** A card in any column but Done. It only gets the props that it needs, and renders again only when these change. */
+/**
+ * A card in any column but Done and the trash. It only gets the props that it needs, and renders again only when these
+ * change.
+ */
 export const BoardCard = memo(function BoardCard(props: BoardCardProps) {
   const { card, session, focus, owner, isAtGate } = props;
   const board = useBoard();

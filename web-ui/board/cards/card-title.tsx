@@ -1,8 +1,8 @@
 import { classNames } from "../../kit/class-names.js";
 
 /**
- * Opens the card, like a press anywhere on it. It is a button for people who use a list of all buttons. Tab stops at
- * the card itself instead. The user can also drag the card by its title.
+ * Opens the card, like a click anywhere on it. This is a button so that screen readers list it. Tab skips it and stops
+ * at the card. The user can also drag the card by its title.
  */
 export function CardTitle({ className, children }: { className: string; children: string }) {
   return (

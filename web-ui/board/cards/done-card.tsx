@@ -15,7 +15,7 @@ import { UpdatedAgo } from "./updated-ago.js";
 
 interface DoneCardProps {
   card: ListedCard;
-  /** Most notices about unlogged time are about completed cards. */
+  /** Shown here too, because most notices about unlogged time are about completed cards. */
   notice: TicketNotice | undefined;
   /** The card was only moved to Done, and its agent is still working. */
   isRunning: boolean;

@@ -25,7 +25,7 @@ export function ColumnHeader({ column, count, cardCount, action }: ColumnHeaderP
   const { id, title, locked } = column;
   const { rename, remove } = useColumnChanges(id);
   const tone = columnTone(id);
-  // New cards go to the backlog and completed ones to Done. Without these columns, they would be shown nowhere.
+  // New cards go to the backlog and completed ones to Done, so these columns can't be removed.
   const mayRemove = !locked && id !== BACKLOG_COLUMN && id !== DONE_COLUMN;
   const askToRemove = async () => {
     const cards = cardCount === 1 ? "Its card goes" : `Its ${cardCount} cards go`;

@@ -96,7 +96,7 @@ export const TrashColumn = memo(function TrashColumn({ cards, cardCount, factsOf
       ) : (
         <button
           type="button"
-          // The header does the same for the keyboard.
+          // Tab skips this button, because the one in the header does the same.
           tabIndex={-1}
           onClick={() => setOpen(true)}
           className="mt-2 rounded-card border border-dashed border-hairline-strong px-2 py-4 text-center text-label text-faint"

@@ -46,7 +46,7 @@ export function AttachmentZone({ draft, onFiles }: AttachmentZoneProps) {
           event.target.value = "";
           if (files.length === 0) return;
           onFiles(files);
-          // The paths of the files are inserted there.
+          // Focus the prompt, because the paths of the files are inserted there.
           draft.promptField?.focus();
         }}
       />
@@ -101,7 +101,10 @@ function Thumbnail({ attachment, onRemove }: { attachment: PromptAttachment; onR
   );
 }
 
-/** Returns a URL for a file's preview. Revoke it afterwards, because it keeps the whole file in memory. */
+/**
+ * Returns a URL for a file's preview. Revokes the URL when the preview is removed, because it keeps the whole file in
+ * memory.
+ */
 function usePreviewUrl(file: File): string | undefined {
   const [url, setUrl] = useState<string>();
   useEffect(() => {

@@ -23,8 +23,8 @@ export async function enhancePrompt(draft: TaskDraft, slug: string): Promise<voi
 }
 
 /**
- * Returns what "Revert" will restore. A template's text can be selected again, so this is what the user had typed
- * before it.
+ * Returns what "Revert" will restore. If the prompt is a template's, this is what the user had typed before, because a
+ * template can be selected again.
  */
 function revertState(form: TaskForm): Partial<TaskForm> {
   const { prompt, templatePrompt } = form;

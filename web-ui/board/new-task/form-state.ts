@@ -30,15 +30,15 @@ export interface TaskForm {
   wish: string;
   /** The prompt that "Revert" restores. Null if there is none. */
   previousPrompt: string | null;
-  /** The same for a title that a template has replaced. */
+  /** The title that "Revert" restores after a template has replaced it. Null if there is none. */
   previousTitle: string | null;
   /** The texts that the form started with or got from a template. The user hasn't typed them. */
   given: { title: string; prompt: string };
   /** What a template has put into the prompt. */
   templatePrompt: string | null;
   /**
-   * The user's own settings, and those that a template has made of them. Whatever differs from the latter was changed
-   * since.
+   * `own` has the user's settings from before a template, `made` has the settings with the template's changes. What now
+   * differs from `made` was changed by the user since.
    */
   templateChoices: { own: TemplateChoices; made: TemplateChoices } | null;
   attachments: readonly PromptAttachment[];
@@ -79,7 +79,7 @@ const NO_CHOICES = {
   marrowbyTicket: { kind: "none" },
 } satisfies Partial<TaskForm>;
 
-/** Resets the choices when the form opens, so that the default skills and servers apply again. */
+/** The state before the user has chosen anything, where the default skills and servers apply. */
 const UNDECIDED = { ...NO_CHOICES, skills: null, mcps: null, sections: {} } satisfies Partial<TaskForm>;
 
 /** Clears the prompt and everything that belongs to it. */
@@ -156,7 +156,10 @@ export function afterCreate(now: TaskForm, sent: TaskForm): TaskForm {
   return { ...kept, ...Object.fromEntries(choices), title, isFromOutside };
 }
 
-/** Returns the form after it was closed because its card exists. */
+/**
+ * Returns the form for the next time that it is opened after its card was created. If no skills or servers are
+ * selected, the default ones apply again.
+ */
 export function afterClose(form: TaskForm): TaskForm {
   const orUndecided = (list: readonly string[] | null) => (list?.length ? list : null);
   return { ...form, skills: orUndecided(form.skills), mcps: orUndecided(form.mcps), sections: {} };

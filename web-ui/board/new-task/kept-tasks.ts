@@ -13,7 +13,7 @@ interface KeptTask {
 /** Functions that return the tasks that are being written, and those that the user can still restore. */
 const readers = new Set<() => KeptTask | null>();
 
-// Use another name when the form's fields change their shape.
+// Use another name when the form's fields change their shape, because these tasks are also restored after an update.
 const drawer = new UnsavedStorage("new tasks", () =>
   [...readers].flatMap((read) => {
     const task = read();
@@ -45,7 +45,7 @@ export function takeUnsavedTasks(slug: string): KeptTask[] {
   return drawer.takeAll(nameOf(slug)).flatMap((task) => readTask(task) ?? []);
 }
 
-/** The files themselves are lost with the page. The server has stored them, and their paths are in the prompt. */
+/** Removes the files, which are lost with the page. The server has stored them, and their paths are in the prompt. */
 function withoutFiles(task: KeptTask): KeptTask {
   return { ...task, form: { ...task.form, attachments: [] } };
 }

@@ -82,7 +82,7 @@ async function offerRestore(draft: TaskDraft, place: CardDestination): Promise<v
   };
   const action = { label: isGivenUp ? "Bring it back" : "Go on writing", run: () => void bringBack() };
   keepTask(place, draft, () => isOffered(action));
-  // Several such notices may be open, each for another text.
+  // The notice names the task, because several such notices may be open.
   const name = truncateText(form.title.trim() || form.prompt, MOST_OF_NAME);
   const said = isGivenUp ? "Task discarded" : "Not created yet";
   showToast(name ? `${said}: “${name}”` : `${said}.`, "info", { sticky: true, actions: [action] });

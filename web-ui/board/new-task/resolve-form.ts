@@ -49,13 +49,14 @@ export function resolveForm(form: TaskForm, answers: Answers): ResolvedForm {
     agent,
     options: { ...options, model, ...form.options, ...(shape?.withoutWorktrees && { isolation: "direct" }) },
     baseBranch: form.baseBranch || usualBase(project?.cardDefaults, config?.cardDefaults, branches),
-    // A template may have set its skills before the list was read.
+    // Leaves out skills that the project doesn't have, because a template may have set its skills before the list was
+    // read.
     skills: form.skills?.filter((id) => isListed(id) ?? true) ?? TASK_SKILLS.filter(isListed),
     mcps: form.mcps ?? docServers(answers),
   };
 }
 
-/** Returns the default agent. Defaults to Claude if the settings name an unknown one. */
+/** Returns the machine's default agent. Defaults to Claude if the settings name none or an unknown one. */
 export function usualAgent({ config, agents }: Pick<Answers, "config" | "agents">): string {
   return agents?.find(({ id }) => id === config?.defaultAgent)?.id ?? "claude";
 }

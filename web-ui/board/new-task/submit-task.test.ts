@@ -110,7 +110,7 @@ describe('pressing "Create"', () => {
     },
   );
 
-  it("identifies its card until that exists, so that a lost response creates no second one", async () => {
+  it("sends the same `wish` until the card exists, so that a lost response creates no second card", async () => {
     createCard.mockImplementationOnce(async () => {
       throw new Refusal("The connection broke.");
     });
@@ -148,27 +148,30 @@ describe('pressing "Create"', () => {
     ["cancelled", "refused", true, 0],
     ["left", "made", false, 1],
     ["left", "refused", true, 0],
-  ])("that is %s while its card is %s: lost words %s, agents %i", async (how, outcome, isLost, starts) => {
-    let answer = () => {};
-    const made = new Promise<void>((resolve) => (answer = resolve));
-    createCard.mockImplementationOnce(async () => {
-      await made;
-      if (outcome === "refused") throw new Refusal("Not now.");
-      return { id: "c1" };
-    });
-    answerCalls(answers);
-    const draft = new TaskDraft();
-    draft.change(text);
-    const { done } = press(draft, true);
-    await vi.waitFor(() => expect(createCard).toHaveBeenCalled());
-    if (how === "cancelled") cancelTask(draft);
-    const discarded = isDiscarded(draft);
-    answer();
-    expect(await discarded).toBe(isLost);
-    await done;
-    await vi.waitFor(() => expect(draft.progress.isStarting).toBe(false));
-    expect(start).toHaveBeenCalledTimes(starts);
-  });
+  ])(
+    "in a form that is %s while its card is %s: loses text %s, starts %i agents",
+    async (how, outcome, isLost, starts) => {
+      let answer = () => {};
+      const made = new Promise<void>((resolve) => (answer = resolve));
+      createCard.mockImplementationOnce(async () => {
+        await made;
+        if (outcome === "refused") throw new Refusal("Not now.");
+        return { id: "c1" };
+      });
+      answerCalls(answers);
+      const draft = new TaskDraft();
+      draft.change(text);
+      const { done } = press(draft, true);
+      await vi.waitFor(() => expect(createCard).toHaveBeenCalled());
+      if (how === "cancelled") cancelTask(draft);
+      const discarded = isDiscarded(draft);
+      answer();
+      expect(await discarded).toBe(isLost);
+      await done;
+      await vi.waitFor(() => expect(draft.progress.isStarting).toBe(false));
+      expect(start).toHaveBeenCalledTimes(starts);
+    },
+  );
 
   it("waits for uploads, and stops if one fails", async () => {
     answerCalls(answers);

@@ -50,7 +50,7 @@ export async function submitTask(draft: TaskDraft, { place, isStart, onClose }: 
       draft.sent = null;
     });
     void refreshCards();
-    // After "Cancel" nobody wants its agent, and the form may hold another card.
+    // After "Cancel", the card's agent must not start, and the form may contain another card.
     if (!isWanted()) return;
     if (isStart) void startNewCard(draft, place.slug, id);
     const next = afterCreate(draft.form, sent);

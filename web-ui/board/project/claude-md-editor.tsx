@@ -21,7 +21,7 @@ export function ClaudeMdEditor({ slug, onClose }: ClaudeMdEditorProps) {
       open
       closesBeside
       size="xl"
-      // If saving fails after the editor was closed, the text would be lost.
+      // Stays open while it saves, so that the user can try again if that fails.
       isBusy={isSaving}
       className="h-[80vh] max-w-[56rem]!"
       title={

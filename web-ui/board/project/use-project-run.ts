@@ -13,8 +13,8 @@ export type ShownRun = Pick<Run, "status" | "url" | "command" | "log" | "error">
 const BEGUN: ShownRun = { status: "starting", url: null, command: null, log: [], error: null };
 
 /**
- * Returns the state of a project's dev server, which keeps running when nobody is looking. Polls only while it is
- * shown.
+ * Returns the state of a project's dev server, which keeps running while the panel is closed. Polls only while the
+ * panel is open.
  */
 export function useProjectRun(slug: string, isShown: boolean) {
   const cache = rpc.useUtils();
@@ -37,7 +37,10 @@ function isActive(run: ShownRun | null | undefined): boolean {
   return !!run && ["starting", "installing", "running"].includes(run.status);
 }
 
-/** What was last opened for each project. The user may leave the board and come back during the same run. */
+/**
+ * The address that was last opened for each project. Kept outside of the component, because the user may leave the
+ * board and come back during the same run.
+ */
 const opened = new Map<string, string>();
 
 /** Opens the address of each run once. A run that has ended keeps its address, but nothing responds there. */

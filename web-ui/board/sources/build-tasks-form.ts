@@ -35,8 +35,8 @@ export interface BuildTasksForm {
 export const END_UNKNOWN = "The result is unknown. Check the board before you start it again.";
 
 /**
- * Returns a form with the content of a failed run, or an empty one. That has the program's own defaults, not those of
- * new cards.
+ * Returns a form with the content of a failed run, or an empty one. The empty form has the program's own defaults, not
+ * those of new cards.
  */
 export function newBuildTasksForm(failed?: BuildTasksInput): BuildTasksForm {
   const before = failed?.defaults;

@@ -3,7 +3,7 @@ import { useEffect, useRef } from "react";
 /** An error message that keeps the line breaks of its text. */
 export function ErrorBox({ text }: { text: string }) {
   const box = useRef<HTMLParagraphElement>(null);
-  // The button that the user pressed may be far below, after a long list.
+  // Scrolls to the error, because the button that the user pressed may be far below, after a long list.
   // biome-ignore lint/correctness/useExhaustiveDependencies: for each new text.
   useEffect(() => {
     box.current?.scrollIntoView({ block: "nearest" });

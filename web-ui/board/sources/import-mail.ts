@@ -56,7 +56,7 @@ interface Downloads {
   loginFailure?: string;
 }
 
-/** One after another, because each may download many megabytes. */
+/** Downloads the attachments of one mail after another, because each may have many megabytes. */
 async function downloadAll({ slug, rows, isCancelled }: MailImport): Promise<Downloads> {
   const after: MailRow[] = [];
   const problems: string[] = [];

@@ -21,7 +21,7 @@ export async function replyToMail({ slug, row, repos, onFailed }: Reply): Promis
       slug,
       title: subjectOf(row),
       prompt: replyPrompt(row),
-      // Starting the card moves it to another column, and its time counts from then on.
+      // In the backlog first, because starting the card moves it on, and its time counts from then on.
       columnId: "backlog",
       isolation: "worktree",
       autoReview: false,
@@ -36,7 +36,7 @@ export async function replyToMail({ slug, row, repos, onFailed }: Reply): Promis
       wish: `reply ${messageId}`,
     });
     cardId = card.id;
-    // The earlier start may have been refused because no repositories were selected.
+    // The card may exist from an earlier try, which was refused because no repositories were selected.
     if (repos.length > 0)
       await server.board.updateCard.mutate({ slug, cardId, updates: { repos: [...repos] } });
   } catch (error) {

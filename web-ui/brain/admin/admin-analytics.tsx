@@ -59,7 +59,7 @@ const bodies: Record<TabKey, ComponentType<PeriodProps>> = {
   settings: SettingsTab,
 };
 
-/** Some users maintain the chips of every organization without being admins of their own. */
+/** Users who maintain the chips of every organization see the tabs for chips, even if they aren't admins. */
 function canSee(key: TabKey, { isAdmin, canPlatformChips }: AdminRights): boolean {
   if (key === "platform") return canPlatformChips;
   return isAdmin || (key === "chips" && canPlatformChips);

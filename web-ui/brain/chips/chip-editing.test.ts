@@ -209,7 +209,7 @@ it("submits only a text that this editor has saved or read", async () => {
   expect([registry.submitted, editing.get().isSubmitted]).toEqual([["theirs"], true]);
 });
 
-it("doesn't overwrite what another browser saved with guesses", async () => {
+it("doesn't use guesses to overwrite what another browser saved", async () => {
   store({ record: { ...target, family: "security" }, files: skill("theirs"), sample: null });
   const untouched = await open({ family: null });
   await untouched.submit();

@@ -1,6 +1,6 @@
 /**
- * Moves a row among those that are shown. Hidden rows keep their positions in the whole list. Null if the row is
- * already at the end.
+ * Moves a row among those that are shown. Hidden rows keep their positions in the whole list. Null if the row can't
+ * move that way.
  */
 export function reorderWithin(
   all: readonly string[],

@@ -22,7 +22,7 @@ interface Rights {
   everyOrgOnly: boolean;
 }
 
-/** Returns the edit of this chip, or of a new one, with what was typed there before. */
+/** Returns the edit of a chip, with what was typed there before. `target` is null for a new chip. */
 export function openEditing(target: ChipTarget | null, rights: Rights): ChipEditing {
   const isMeant = (state: StoredEdit | EditorState) =>
     target ? [state.chipId, savedOf(state)?.id].includes(target.id) : state.chipId === null;

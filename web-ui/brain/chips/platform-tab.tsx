@@ -71,7 +71,7 @@ function OfferCard({ offer, isDisabled, onDecide }: OfferCardProps) {
       confirmLabel: "Decline",
       initialValue: findUnsentText(notePlace),
       async tryAnswer(reason) {
-        // If the server refuses the reason, it is there again the next time, even after "Cancel".
+        // Keep the reason. If the server refuses it, it is there again the next time, even after "Cancel".
         keepUnsentText(notePlace, reason);
         await server.capabilities.decideShare.mutate({ id, approve: false, note: reason }, longCall);
         forgetSentText(notePlace, reason);

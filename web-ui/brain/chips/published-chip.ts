@@ -17,7 +17,7 @@ export function usePublishedChip({ capabilityId, publishedVersion }: Submission)
   );
   const chip = lists.flatMap(({ data }) => data?.capabilities ?? []).find(({ id }) => id === capabilityId);
   return {
-    /** Undefined until all lists are read. Null if none has it. */
+    /** Undefined until all lists are read. Null if none of them contains the chip. */
     chip: chip ?? (lists.every(({ data }) => data) ? null : undefined),
     isNewest: lists.every(({ isSuccess, isFetching }) => isSuccess && !isFetching),
     failed: lists.find(({ isError }) => isError),

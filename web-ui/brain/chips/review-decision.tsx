@@ -10,7 +10,10 @@ import type { Submission } from "./read-chip.js";
 
 interface ReviewDecisionProps {
   row: Submission;
-  /** The hash of the text that the reviewer sees. Null while it is loading, or if the list has another one. */
+  /**
+   * The hash of the text that the reviewer has read. Null if they can't decide yet: something is loading, or the list
+   * has a newer text.
+   */
   readHash: string | null;
   onDecided: () => void;
 }
@@ -40,7 +43,7 @@ export function ReviewDecision({ row, readHash, onDecided }: ReviewDecisionProps
       isLong: true,
       initialValue: findUnsentText(notePlace),
       async tryAnswer(note) {
-        // If the server refuses the note, it is there again the next time, even after "Cancel".
+        // Keep the note. If the server refuses it, it is there again the next time, even after "Cancel".
         keepUnsentText(notePlace, note);
         await server.capabilities.rejectSubmission.mutate({ id, note, reviewHash }, longCall);
         forgetSentText(notePlace, note);

@@ -9,8 +9,8 @@ const MAX_KEPT = 100;
 type Details = Pick<ChipText, "description" | "groupId"> & Partial<Pick<ChipText, "family">>;
 
 /**
- * Stores a draft's family, description and group in this browser, by the draft's hash. The registry only returns the
- * published ones.
+ * Stores a draft's family, description and group in this browser, by the draft's hash, because the registry only
+ * returns those of published chips.
  */
 export function keepDetails(reviewHash: string, { family, description, groupId }: Details): void {
   const others = Object.entries(stored()).filter(([hash]) => hash !== reviewHash);

@@ -39,7 +39,7 @@ export function SubmissionPane(props: SubmissionPaneProps) {
   const hasSample = Boolean(row.sampleSummary || row.reviewSampleType);
   const hasRuns = Boolean(runs.data?.runs.length);
 
-  // The author may have saved again after the list was read.
+  // Reload the list if the author has saved again since it was read.
   const readHash = submitted.isFetching ? undefined : submitted.data?.reviewHash;
   const isOutdated = readHash !== undefined && readHash !== reviewHash;
   useEffect(() => {

@@ -40,7 +40,8 @@ export function barControls(situation: BarSituation): BarControls {
     return { start: !isOver, ...none };
   }
   const { canPause, canFinish } = sessionActionRules(sessionState ?? "");
-  // "Resume" continues the conversation, while "Start" may begin a new one.
+  // A card that can be started may also be resumed: "Resume" continues its conversation, while "Start" may begin a new
+  // one.
   const canResume = isLive || (sessionState !== undefined && sessionState !== "idle");
   return {
     start: !isLive && !isOver,
@@ -56,9 +57,9 @@ export function barControls(situation: BarSituation): BarControls {
 }
 
 /**
- * Returns the next step, whose button is the only filled one. Null if the terminal has the keyboard focus or offers the
- * step itself, if the user has to answer a question about the completion, if a colleague works on the card, or if the
- * card is done.
+ * Returns the next step, whose button is the only filled one. Null if the agent is working or waits for an answer, if
+ * the terminal offers the step itself, if the user has to answer a question about the completion, if a colleague works
+ * on the card, or if the card is done.
  */
 export function leadingButton(situation: BarSituation): "start" | "complete" | "resume" | null {
   const { columnId, sessionState, needsInput, offersResume, hasAnswers, isBegunElsewhere } = situation;

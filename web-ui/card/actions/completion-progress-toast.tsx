@@ -22,7 +22,7 @@ function Progress({ slug, taskId }: Omit<CompletionProgressToastProps, "active">
     { taskId },
     { refetchInterval: POLL_MS, retry: false, gcTime: 0 },
   );
-  // Until this try begins, the server tells how the last one ended.
+  // Until this completion begins, the server still reports the previous one, which has ended.
   const progress = data?.done ? null : data;
   const [now, setNow] = useState(Date.now);
   useEffect(() => {

@@ -17,8 +17,8 @@ const tabs: Tab<ChangesTab>[] = [
 ];
 
 /**
- * Shows what a card has changed, and below that the changes in the project's own folder. If the panel is below the card
- * it is low. The card's changes then fill most of it, and the user scrolls to the rest.
+ * Shows what a card has changed, and below that the changes in the project's own folder. In a narrow window, the panel
+ * is below the card and low, so the card's changes fill most of it and the user scrolls to the rest.
  */
 export function CardDiffPanel({ slug, taskId, workBranch, onOpenBranch }: CardDiffPanelProps) {
   const [tab, setTab] = useState<ChangesTab>("all");

@@ -82,7 +82,10 @@ function RepositoryFiles({ repository, filesBefore, held }: RepositoryFilesProps
   );
 }
 
-/** Parsed patches. Reopening a card gets the same object from the cache, and parsing a large patch takes a while. */
+/**
+ * Keeps parsed patches, because parsing a large one takes a while. Reopening a card gets the same `Repository` object
+ * from the cache.
+ */
 const parsedPatches = new WeakMap<Repository, readonly PatchFile[]>();
 
 function filesOf(repository: Repository, last?: readonly PatchFile[]): readonly PatchFile[] {
@@ -131,7 +134,7 @@ const ChangedFile = memo(function ChangedFile({ file, row, isStop, isAmongFirst 
       ref={section}
       className={classNames(
         "border-b border-hairline",
-        // There can be hundreds of files, and the browser would lay out all of them whenever the card's height changes.
+        // Otherwise the browser would lay out all files, which can be hundreds, whenever the card's height changes.
         !isOpen && "[contain-intrinsic-height:2rem] [content-visibility:auto]",
       )}
     >

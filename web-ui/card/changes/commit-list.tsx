@@ -41,7 +41,7 @@ export function CommitList({ slug, initialBranch, selectedHash, onSelectCommit }
       <div className="shrink-0 border-b border-hairline p-2">
         <Select
           aria-label="Branch"
-          // The button that opened this branch had the focus, and no longer exists.
+          // Takes the focus, because the button that opened this branch had it and no longer exists.
           autoFocus={initialBranch !== null}
           value={branch}
           onChange={(event) => choose(event.target.value)}

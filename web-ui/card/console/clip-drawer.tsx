@@ -18,7 +18,7 @@ import { DayTime } from "./day-time-text.js";
 type Clip = RpcOutputs["scratch"]["clips"]["list"][number];
 
 const MAX_CLIPS = 25;
-/** Another window may add clips. */
+/** How often the clips are read again, because another window may add some. */
 const POLL_MS = 5_000;
 
 function useClips(slug: string) {

@@ -97,7 +97,8 @@ export function NoteEditor(props: NoteEditorProps) {
     };
   }, []);
 
-  // This must run before the next key press. A later effect would undo what the user has typed since.
+  // A layout effect, because it must run before the next key press. Otherwise it would undo what the user has typed
+  // since.
   useLayoutEffect(() => {
     const { state } = view.current ?? {};
     if (!state || state.doc.toString() === text) return;

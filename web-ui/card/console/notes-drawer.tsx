@@ -10,7 +10,7 @@ import { type EditStart, NoteRow } from "./note-row.js";
 export type Note = RpcOutputs["scratch"]["notes"]["list"][number];
 
 const MAX_NOTES = 500;
-/** Another window may add notes. */
+/** How often the notes are read again, because another window may add some. */
 const POLL_MS = 5_000;
 
 interface NotesDrawerProps {

@@ -32,7 +32,10 @@ export interface InboxProject {
   cards: InboxCard[];
 }
 
-/** The team may have a project with the same name as one that exists only on this machine. */
+/**
+ * Returns a key for a project. The slug isn't enough, because the team may have a project with the same slug as one
+ * that exists only on this machine.
+ */
 export const projectKeyOf = ({ slug, joinedByMe }: Pick<InboxProject, "slug" | "joinedByMe">) =>
   joinedByMe ? slug : `${slug} in the team`;
 

@@ -12,7 +12,7 @@ interface CardLiveViewProps {
   focusTrigger: number;
   face: TerminalFace;
   onFace: (face: TerminalFace) => void;
-  /** See `BarSituation`. */
+  /** The user first has to answer a question about the card's completion. */
   hasAnswers: boolean;
 }
 

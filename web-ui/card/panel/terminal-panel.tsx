@@ -24,7 +24,7 @@ import { usePanelSelection } from "./use-panel-selection.js";
 
 /** The tab bar's height until it is measured. */
 const BAR_PX = 36;
-/** By then, the board is drawn. */
+/** Long enough for the board to be drawn first. */
 const PREFETCH_DELAY_MS = 1_000;
 const AFTER_RESUME_MS = [50, 200, 500, 1_000, 2_000];
 
@@ -93,7 +93,7 @@ export function TerminalPanel(props: TerminalPanelProps) {
   return (
     <section
       aria-label="Terminals"
-      // Leaves room for one card on a low screen, because the keyboard still moves through the board.
+      // On a low screen, leaves room for one card, because the user can still move through the board with the keyboard.
       style={expanded ? { height, maxHeight: "max(40%, min(80%, 100% - 16rem))" } : undefined}
       className={classNames(
         "relative flex shrink-0 flex-col border-t bg-surface-1 transition-colors",

@@ -20,7 +20,7 @@ interface PanelSelection {
  */
 export function usePanelSelection(panel: PanelSelection): boolean {
   const { tabs, sessionMap, activeTerminal, isTrashed, isExpanded, shellId } = panel;
-  // A terminal that is active from the start was restored with the board.
+  // A terminal that is active from the start was restored with the board, so it counts as selected automatically.
   const [unasked, setUnasked] = useState(isExpanded ? activeTerminal : null);
   const before = useRef<number>(undefined);
   const latest = useRef(panel);

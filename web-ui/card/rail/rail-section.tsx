@@ -89,7 +89,10 @@ const RailRow = memo(function RailRow(props: RailRowProps) {
   );
 });
 
-/** An icon as wide as a dot. Colour-blind users couldn't tell a red dot from the others. */
+/**
+ * An icon instead of a red dot, which colour-blind users couldn't tell from the others. It takes up as little width as
+ * a dot.
+ */
 function WaitingMark() {
   return (
     <span className="-mx-0.75 flex shrink-0 text-blocked">

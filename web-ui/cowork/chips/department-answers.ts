@@ -71,7 +71,10 @@ export function useIsAsking(id: string): { isAsking: boolean; isSending: boolean
   return { isAsking: useIsUnderWay(askName(id)), isSending: useIsUnderWay(correctionName(id)) };
 }
 
-/** Shows the last answer until the new one arrives. Returns why the chip didn't answer, or null if it did. */
+/**
+ * Asks the chip a question. The last answer stays until the new one arrives. Returns why the chip didn't answer. Null
+ * if it did, or if it is still working on another question.
+ */
 export function askDepartment(id: string, question: string): Promise<string | null | undefined> {
   const last = () => answers.get()[id] ?? UNANSWERED;
   return runOnceAtATime(askName(id), async () => {
@@ -79,7 +82,7 @@ export function askDepartment(id: string, question: string): Promise<string | nu
     try {
       const answer = await server.capabilities.runDepartmentChip.mutate({ id, question }, longCall);
       answers.change({ [id]: { question, answer, failure: null, isCorrected: false } });
-      // The typed correction was about the previous answer.
+      // Delete the typed correction, because it was about the previous answer.
       typeCorrection(id, "");
       if (unsentText(questionPlace(id)).trim() === question) dropUnsentTexts(questionPlace(id));
       return null;

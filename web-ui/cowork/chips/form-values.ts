@@ -83,7 +83,7 @@ export function initialInputValue({ type, default: given }: ChipInput): TypedVal
   return type === "daterange" ? { choice: text, from: "", to: "" } : text;
 }
 
-/** Undefined if the user left the input empty. */
+/** Converts an input's value for the server. Undefined if the user left the input empty. */
 export function inputValueForRun({ type }: Pick<ChipInput, "type">, value: TypedValue | undefined): unknown {
   if (value === undefined) return undefined;
   if (Array.isArray(value)) return value.length > 0 ? value : undefined;

@@ -9,7 +9,7 @@ import { emptyForm, type FilledForm, fittedForm } from "./form-values.js";
 type TypedForm = Omit<FilledForm, "files">;
 type ChosenFiles = FilledForm["files"];
 
-/** By chip id. Stores only values that differ from the chip's defaults. */
+/** The typed values by chip id, without those that are the chip's defaults. */
 const drafts = new DraftKind<TypedForm>("chip", { startsSomething: true });
 /** Chosen files, by chip id. A reload loses them. */
 const files = new KeptState<Record<string, ChosenFiles | undefined>>({});

@@ -30,7 +30,7 @@ export function WorkflowPicker({ onPick, className }: WorkflowPickerProps) {
   );
 }
 
-/** `isKnown`: every answer that can add or remove a button has arrived. */
+/** `isKnown` is true once everything is loaded that can add or remove a button. */
 function useWorkflowOffer(): WorkflowOffer & { isKnown: boolean } {
   const features = rpc.capabilities.features.useQuery(undefined, FRESH);
   const marketing = rpc.capabilities.catalog.useQuery({ family: "marketing" }, FRESH);

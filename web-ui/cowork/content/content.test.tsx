@@ -128,7 +128,7 @@ describe("a result", () => {
     for (const way of ["Copy text", "Export to Google Doc", "Download .docx"]) expect(kept).toContain(way);
   });
 
-  it("links only to web addresses", () => {
+  it("formats amounts, shares and days as readable text", () => {
     const page = renderToStaticMarkup(
       <RpcProvider>
         <ContentResultView item={item(whole)} onClose={() => undefined} />

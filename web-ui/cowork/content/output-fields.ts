@@ -45,7 +45,7 @@ export interface Finding {
   concerns: string[];
 }
 
-/** Null for a finding without text. */
+/** Reads a finding from any version of a chip. Null if it has no text. */
 export function normaliseFinding(value: unknown): Finding | null {
   if (typeof value === "string") return value ? { text: value, concerns: [] } : null;
   const { detail, message, text, severity, actions } = recordOf(value);

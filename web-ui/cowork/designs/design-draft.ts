@@ -61,7 +61,10 @@ export class DesignForm {
     });
   }
 
-  /** Throws if it fails. The list that the user picked the file from shows the error. */
+  /**
+   * Uploads a file from Google Drive. Throws if that fails, and the list that the user picked the file from shows the
+   * error.
+   */
   async takeDriveFile({ id, name, mimeType }: DriveFile): Promise<void> {
     const answer = this.answerLater();
     const example = await server.drive.toUpload.mutate({ id, name, mimeType }, longCall);
@@ -114,8 +117,8 @@ export class DesignForm {
   }
 
   /**
-   * For an answer that takes a while. The returned function fills it in, and returns the names of the fields that
-   * changed.
+   * Call this before asking for something that takes a while. The returned function fills the answer into the form, and
+   * returns the names of the fields that changed.
    */
   private answerLater(): (answer: Partial<NewDesign>) => (keyof NewDesign)[] {
     const asked = this.brief;
@@ -132,7 +135,10 @@ function formAt(place: string): DesignForm {
   return form;
 }
 
-/** Fields that the user hasn't typed in follow the chosen client's profile. `item` is a design that failed to start. */
+/**
+ * Returns the form for a new design, or for `item`, a design that failed to start. Fields that the user hasn't typed in
+ * follow the chosen client's profile.
+ */
 export function useDesignForm(item: CoworkItem | undefined) {
   const form = formAt(item?.id ?? "");
   const clientSlug = useTypedField(form.entry, "clientSlug");

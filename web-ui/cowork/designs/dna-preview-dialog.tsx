@@ -24,8 +24,8 @@ const POLL_MS = 4_000;
 const GATES_FRESH_MS = 60_000;
 
 /**
- * A design may do anything except navigate Plenara's own window. It is served from its own origin, so it can't reach
- * Plenara's data.
+ * A design may run scripts, open other pages and download files, but not navigate Plenara's own window. It is served
+ * from its own origin, so it can't reach Plenara's data.
  */
 const SANDBOX =
   "allow-downloads allow-forms allow-popups allow-popups-to-escape-sandbox allow-same-origin allow-scripts";

@@ -21,7 +21,7 @@ interface StudioWork {
   /** The item whose result the dialog shows instead of its form. */
   itemId: string | null;
   cartridgeId: string;
-  /** By input name. Too large to survive a reload. */
+  /** The chosen images, by input name. They are too large to be kept when the page reloads. */
   pictures: Readonly<Record<string, Picture | undefined>>;
 }
 

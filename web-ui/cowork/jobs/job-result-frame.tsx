@@ -29,7 +29,7 @@ export function JobResultFrame(props: JobResultFrameProps) {
     const asked = await readAsked(item);
     if (asked) onTryAgain?.(asked);
   };
-  // The run reports its failure before the list of items does.
+  // Also check the run itself, because it reports a failure before the list of items does.
   const hasFailed = item.status === "failed" || live.data?.status === "failed" || lost !== null;
   const footer = (
     <DialogFooter onCancel={onClose} cancelLabel="Close">

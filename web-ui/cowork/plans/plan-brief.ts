@@ -13,7 +13,7 @@ export interface PlanBrief {
   adFormats: readonly string[];
 }
 
-/** The same brief with a field for each text, so that only texts that the user typed are stored. */
+/** A `PlanBrief` with a field for each text, so that only texts that the user typed are stored. */
 export type BriefFields = Partial<Record<BriefField, string>> & Omit<PlanBrief, "texts">;
 
 export const EMPTY_BRIEF: PlanBrief = { texts: {}, packages: [], channels: [], adFormats: [] };

@@ -6,8 +6,8 @@ import { type FeatureGate, useFeatureGate } from "../../shell/feature-gate.js";
 import { runOnceAtATime, useIsUnderWay } from "../../shell/under-way.js";
 
 /*
- * Scenes and kits take minutes and cost money. They continue after the builder is closed. The item tells every window
- * that one is being made.
+ * Scenes and kits take minutes and cost money, so they continue after the builder is closed. While one is being made,
+ * its item says so, and every window shows it.
  */
 
 const sceneName = (itemId: string) => `scene ${itemId}`;
@@ -32,7 +32,10 @@ export function generateKit(input: KitInput): Promise<unknown> {
   );
 }
 
-/** The result gets into the item, so every builder shows it, even one that was opened in the meantime. */
+/**
+ * Has a scene or kit made. The server adds it to the item, so every builder shows it, even one that was opened in the
+ * meantime.
+ */
 function make(name: string, readyText: string, ask: () => Promise<unknown>): Promise<unknown> {
   return runOnceAtATime(name, async () => {
     try {

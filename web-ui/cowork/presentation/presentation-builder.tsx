@@ -46,7 +46,7 @@ export function PresentationBuilder({ itemId, planTitle, onClose }: Presentation
   const [choices, choose] = useState(FIRST_DIRECTION);
   const { html, build } = useDeck(itemId, hasDeck, plan);
   const preview = useRef<HTMLDivElement>(null);
-  // The preview is below everything else.
+  // Scroll to the preview, because it is below everything else.
   const showPreview = () => requestAnimationFrame(() => preview.current?.scrollIntoView());
   const isThere = html !== null;
   const showAtFirst = useEffectEvent(() => {

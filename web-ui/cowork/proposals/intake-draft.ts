@@ -182,7 +182,7 @@ export class IntakeDraft extends KeptState<IntakeState> {
         if (known !== itemId) void refreshCowork();
       }
     } catch (error) {
-      // Now stores everything except the fields with two versions.
+      // Try again without the fields that now have two versions.
       if (await this.findTheirs(error)) return this.save();
       this.tellUnstored();
       if (this.isOpen) showToast("Autosave failed", "error");

@@ -40,7 +40,7 @@ export const RecentWorkRow = memo(function RecentWorkRow(props: RecentWorkRowPro
   const row = useRef<HTMLLIElement>(null);
   const asked = question === undefined ? undefined : question ? `Asks: ${question}` : "Asks you something";
   const about = asked ?? request ?? (snippet ? null : firstAnswer(item));
-  /** The change may remove this row from the list. Moves the focus to another row then. */
+  /** Moves the focus to another row if the change removes this one from the list. */
   const leaving = async (work: Promise<boolean>) => {
     const button = row.current?.querySelector<HTMLElement>("[aria-haspopup]");
     const keepFocus = button && rowFocusKeeper(button);

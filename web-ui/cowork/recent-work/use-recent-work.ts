@@ -45,7 +45,7 @@ export function useRecentWork({ scope, search, filter }: Wanted) {
   const { data, status, error, errorUpdateCount, refetch } = query;
   const read = { data, status, error, errorUpdateCount, refetch };
   return {
-    // Before the projects are loaded, all items would be in one group, and then jump to their own.
+    // Wait for the projects. Otherwise all items would first be in one group, and then jump to their own.
     query: projectsStatus === "pending" ? { ...read, data: undefined, status: projectsStatus } : read,
     projects: active,
     selected: active.find(({ id }) => id === scope),

@@ -31,7 +31,9 @@ function archivedCopy(url: string): Promise<ArchivedCopy> {
   return copy;
 }
 
-/** Undefined until the archive has answered. Without an address, sends no request. */
+/**
+ * Returns the archived copy of a page. Undefined until the archive has answered. Without an address, sends no request.
+ */
 export function useArchivedCopy(url: string | null): ArchivedCopy | undefined {
   const [found, keep] = useState<{ url: string; copy: ArchivedCopy }>();
   useEffect(() => {

@@ -3,7 +3,7 @@ import { DraftKind } from "../../kit/forms/drafts.js";
 
 export const NO_DEAD_URLS = { urls: "", useArchive: false };
 
-/** By the project of the client whose pages they were. The name is empty until the user has chosen a project. */
+/** The typed addresses, by the project that they belonged to. The name is empty until the user has chosen a project. */
 export const deadUrlDrafts = new DraftKind<typeof NO_DEAD_URLS>("dead-urls", { startsSomething: true });
 
 /** Moves addresses that were typed before the user chose a project to that project, unless it already has some. */

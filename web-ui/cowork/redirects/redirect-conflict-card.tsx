@@ -26,7 +26,7 @@ interface RedirectConflictCardProps {
 
 const DECIDED = { gone: "Marked gone (410)", delete: "Rule removed", redirect: "Decided" };
 
-/** Shows an address with several destinations, so that somebody who knows the site can choose one. */
+/** Shows an address with several destinations, and lets the user choose one. */
 export const RedirectConflictCard = memo(function RedirectConflictCard(props: RedirectConflictCardProps) {
   const { slug, siteUrl, conflict, decision, lostChoice } = props;
   const { findingId, source, evidence, candidates } = conflict;
@@ -38,7 +38,7 @@ export const RedirectConflictCard = memo(function RedirectConflictCard(props: Re
   const [typed, type] = useTypedText(`redirect ${slug} ${findingId}`, "");
   const refresh = (said: string) => () => {
     void pageCache.seo.listDecisions.invalidate({ slug });
-    // The last export listed what is left to do by hand. That was based on the old decisions.
+    // Forget what the last export left to do by hand, because it was based on the old decisions.
     changeMap({ byHand: null });
     showToast(said, "success");
   };

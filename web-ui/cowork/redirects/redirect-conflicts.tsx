@@ -12,11 +12,11 @@ import { useHasBeenSeen } from "./use-has-been-seen.js";
 type Conflict = RpcOutputs["seo"]["analyse"]["conflicts"][number];
 type Decisions = RpcOutputs["seo"]["listDecisions"];
 
-/** Rendering thousands of cards at once would take seconds. */
+/** Only this many cards are rendered at once, because thousands would take seconds. */
 const PORTION = 40;
 
 export interface KnownDecisions {
-  /** Null while loading, and without a project. */
+  /** Null until the decisions have been read, and without a project. */
   byFinding: ReadonlyMap<string, Decisions[number]> | null;
   problem: string | null;
 }
@@ -44,7 +44,8 @@ export function heldDecision(
   const { action, custom, destination: chosen } = decision;
   if (action !== "redirect" || custom || candidates.some(({ destination }) => destination === chosen))
     return decision;
-  // Once the site's address is known, the map lists the site's pages as paths.
+  // The decision may contain a full address, because the map only lists pages as paths once the site's address is
+  // known.
   const address = pageAddress(siteUrl, chosen);
   const now = address && candidates.find(({ destination }) => pageAddress(siteUrl, destination) === address);
   return now ? { ...decision, destination: now.destination } : null;

@@ -52,8 +52,8 @@ const drafts = new DraftKind<MapFields>("redirect-map", { startsSomething: true 
 const typed = drafts.entryOf("");
 
 /**
- * Kept until the page is reloaded. Starting a check closes the dialog, but the user's next question is about the same
- * map.
+ * Kept until the page is reloaded, because starting a check closes the dialog, and the user's next question is usually
+ * about the same map.
  */
 const work = new KeptState<MapWork>({ files: [], read: null, byHand: null });
 
@@ -146,16 +146,16 @@ export function readMap(files: MapFile[], siteUrl: string): Promise<unknown> {
   });
 }
 
-/** Also stores the open map for this project, so that the user finds it there next time. */
+/** Chooses the project that the map belongs to. Also stores the open map there, so that the user finds it next time. */
 export function chooseProject(projectId: string | null): void {
   const { siteOf, siteUrl = "" } = typed.edits.typed;
   const isOther = Boolean(siteOf && projectId !== siteOf);
-  // A site that was typed for one client doesn't belong to the next one.
-  // If a map is open, its site belongs to this client from now on.
+  // Clear a site that was typed for another client. Otherwise, if a map is open, its site belongs to the chosen client
+  // from now on.
   const isRead = work.get().read !== null;
   typeInMap({ projectId, ...(isOther ? { siteUrl: "", siteOf: null } : isRead && { siteOf: projectId }) });
   if (projectId) moveDeadUrlsTo(projectId);
-  // What the last export left to do by hand was based on another client's decisions.
+  // Forget what the last export left to do by hand, because it was based on another client's decisions.
   changeMap({ byHand: null });
   const { read } = work.get();
   if (projectId && read) void keep(projectId, read.files, siteUrl);

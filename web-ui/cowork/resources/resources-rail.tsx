@@ -84,7 +84,7 @@ function ResourceLine({ resource: { label, href }, icon, onPress }: ResourceLine
       <span className="min-w-0 truncate">{label}</span>
     </>
   );
-  // An agent found this address, so it may be anything.
+  // An agent found this address, so only link to it if it is a web address.
   if (href && !isWebAddress(href)) {
     return (
       <span title={href} className="flex min-h-7 items-center gap-2 text-muted">

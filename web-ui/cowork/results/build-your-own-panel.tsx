@@ -42,7 +42,8 @@ export function BuildYourOwnPanel({ itemId, agentState }: BuildYourOwnPanelProps
   const testIds = draft?.testRuns.map((run) => run.itemId) ?? NONE;
   const tests = useCoworkItems().data?.filter(({ id }) => testIds.includes(id)) ?? [];
   const statuses = useCardStatuses(tests, COWORK_POLL_MS);
-  // An agent that has just stopped working has probably changed the draft.
+  // Read the draft again when an agent changes its state, because one that has just stopped has probably changed the
+  // draft.
   const states = JSON.stringify([
     agentState,
     Object.values(statuses).map(({ sessionState }) => sessionState),

@@ -1,7 +1,10 @@
 import { isObject, textOf } from "../../../common/json.js";
 import type { CoworkItem } from "../../shell/cowork/cowork-items.js";
 
-/** Accepts any other status, because an export changes an item's status but not its result. */
+/**
+ * Whether the item has a result. Don't require a certain status, because an export changes the status but not the
+ * result.
+ */
 export function isFinished({ status, output }: Pick<CoworkItem, "status" | "output">): boolean {
   return Boolean(output) && status !== "working" && status !== "failed";
 }

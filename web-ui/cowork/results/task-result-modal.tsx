@@ -27,7 +27,7 @@ export function TaskResultModal({ item, onClose }: Props) {
   if (asked) return <GscReviewForm asked={asked} onBack={() => setAsked(null)} onClose={onClose} />;
   const tryAgain = async () => {
     const kept = await readAsked(item);
-    // Earlier versions stored the request of a review only on its item.
+    // Also use the item's input, because earlier versions stored the request of a review only there.
     setAsked(kept && { ...kept, request: { ...Object(item.input), ...kept.request } });
   };
   const submitted = submittedText(item);

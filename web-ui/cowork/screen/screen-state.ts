@@ -8,7 +8,7 @@ export interface OpenPage {
   itemId: string;
   /** Shows the conversation with the item's agent. If false, shows the page for the item's type. */
   isSession: boolean;
-  /** The page was opened from that conversation. Closing it returns there. */
+  /** Whether the page was opened from the conversation with the item's agent. Closing the page then returns there. */
   isResult?: boolean;
 }
 
@@ -67,10 +67,7 @@ export function closePage(at: ScreenState): ScreenState {
   return at.page?.isResult ? openSession(at, at.page.itemId) : { ...at, page: null };
 }
 
-/**
- * Shows what is behind the dialog. A session makes way for the start page, unless the dialog showed that session's own
- * result.
- */
+/** Closes the dialog, and a session behind it too. That session only stays if the dialog showed its own result. */
 export function closeDialog(at: ScreenState): ScreenState {
   const isOwnSession = at.dialog?.kind === "item" && at.dialog.itemId === at.page?.itemId;
   return { ...at, dialog: null, page: at.page?.isSession && !isOwnSession ? null : at.page };

@@ -7,7 +7,7 @@ import { areWorkflowsOpen } from "./screen-state.js";
 const STORED_KEY = "vintrel:coworkChipsOpen";
 
 interface WorkflowsDrawerProps {
-  /** The buttons collapse then, unless the user has decided otherwise. */
+  /** Whether a dialog or an old chat is open. The buttons then collapse, unless the user has decided otherwise. */
   isSomethingOpen: boolean;
   /** Whether a dialog covers the buttons. */
   isCovered: boolean;

@@ -18,8 +18,8 @@ const TRACKS: Readonly<Record<string, string>> = {
 };
 
 /**
- * Without the mark at the start (`\uFEFF`), Excel would show umlauts as two characters each. Without an apostrophe, it
- * would read a text such as "=1" as a formula.
+ * Returns the rows as a CSV file for Excel. Without the mark at the start (`\uFEFF`), Excel would show umlauts as two
+ * characters each. Without an apostrophe, it would read a text such as "=1" as a formula.
  */
 export function classificationCsv(rows: readonly Readonly<Record<string, unknown>>[]): string {
   const cellOf = (value: unknown) => {

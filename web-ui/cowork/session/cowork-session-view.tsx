@@ -24,7 +24,7 @@ const VIEWS = { transcript: "Transcript", terminal: "Terminal" };
 
 type SessionViewProps = Pick<ItemViewProps, "item" | "onClose"> &
   Partial<ItemViewProps> & {
-    /** Opens the result that the item had before. */
+    /** Opens the result that the item had before the user continued it in a session. */
     onResult?: (() => void) | undefined;
   };
 
@@ -76,7 +76,7 @@ function LinkedSession({
         <SessionBanner
           session={session}
           refusal={item.error}
-          // Only for this question. The user's preferred view stays the same.
+          // Don't store this choice, because the user only needs the terminal for this question.
           onShowTerminal={view === "terminal" ? undefined : () => setView("terminal")}
         />
         {view === "terminal" ? (

@@ -5,7 +5,7 @@ import { completionOutcome } from "../../shell/completion/outcome.js";
 import { pageCache } from "../../shell/page-cache.js";
 import type { CardOf } from "./chat/replies.js";
 
-/** `publish` opens the preview of a chat that makes pages. */
+/** Completes a chat's card. `publish` is called if the user wants to publish the chat's pages first. */
 export async function finishChat({ slug, cardId }: CardOf, publish?: () => unknown): Promise<void> {
   const tell = (result: ApproveResult) => {
     // Other outcomes are shown elsewhere, together with what the user can do.

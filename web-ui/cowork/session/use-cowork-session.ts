@@ -58,7 +58,7 @@ export function useCoworkSession({ slug, cardId }: CardOf, prompt: string, openi
   useEffect(() => {
     if (state) void refetch();
   }, [state, refetch]);
-  // The list next to it should show the same status at the same time.
+  // Refresh the list next to the session, so that it shows the same status at the same time.
   const shown = status && `${status.status} ${status.alive} ${status.needsInput}`;
   useEffect(() => {
     if (shown) void pageCache.coworker.linkedCardStatus.invalidate();

@@ -41,7 +41,7 @@ const LAST_PLACE = "site update place";
 /** Returns the `place` of the draft to show: that of the site, or without a site, the one that the user left last. */
 export function findDraftPlace(siteId: string | undefined): string {
   if (siteId) {
-    // The user has chosen another site in that draft.
+    // Discard the draft if the user has chosen another site in it.
     if (draftOfText(findUnsentText(draftName(siteId)))?.siteId !== siteId) dropDraft(siteId);
     keepUnsentText(LAST_PLACE, siteId);
   }

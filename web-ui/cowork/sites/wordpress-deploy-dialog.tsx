@@ -19,7 +19,7 @@ import type { ItemViewProps } from "../item-views.js";
 import { useStartFailure } from "../start-work.js";
 import { choiceOfItem, type DeployChoice, START_DEPLOY, startDeploy } from "./start-deploy.js";
 
-/** By the id of an item that failed to start, or "new". */
+/** The unsent choices, by the id of an item that failed to start, or "new". */
 const drafts = new DraftKind<DeployChoice>("deploy-to-wordpress", { startsSomething: true });
 
 interface WordpressDeployDialogProps {

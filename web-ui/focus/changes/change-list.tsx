@@ -6,7 +6,7 @@ import type { ChangesPanelProps } from "./changes-panel.js";
 interface ChangeListProps
   extends Pick<ChangesPanelProps, "sessionId" | "locked" | "editors" | "onOpenDiff" | "onOpenFile"> {
   rows: readonly ChangeRow[];
-  /** The branch that the files are compared with, if it is a branch. */
+  /** The branch that the files are compared with. Undefined if they are compared with something else. */
   base?: string;
 }
 

@@ -60,7 +60,8 @@ export function ChangesPanel(props: ChangesPanelProps) {
   const offered = views.filter(({ needsRepo }) => isRepo || !needsRepo);
   const view = offered.find((other) => other.view === chosen)?.view ?? "session";
   const isUnread = !status && !failure;
-  // A button disappears once its step has succeeded. The focus then goes to the panel.
+  // A button disappears once its step has succeeded. Keep the focus in the panel, otherwise the next Tab would start at
+  // the top of the page.
   const panel = useRef<HTMLDivElement>(null);
   useKeptFocus(panel);
   return (

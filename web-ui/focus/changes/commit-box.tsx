@@ -31,7 +31,7 @@ interface CommitBoxProps {
 export function CommitBox({ sessionId, status, locked, editors, onOpenCommit }: CommitBoxProps) {
   const { stagedOutside } = status;
   const stagedCount = status.staged.length;
-  // If a merge was resolved entirely in favour of the own branch, no file changes, but it still has to be committed.
+  // A merge that was resolved entirely in favour of the current branch changes no file, but still has to be committed.
   const hasCommit = stagedCount > 0 || (status.merging && status.conflicted.length === 0);
   const place = messageKey(sessionId);
   const message = useUnsentText(place);

@@ -43,7 +43,7 @@ export async function chooseAmend(sessionId: string, isAmend: boolean): Promise<
 /** The commit boxes on the page, by session. Each shows why its commit was refused. */
 const boxes = new Map<string, (refusal: string | null) => void>();
 
-/** Shows refused commits of a session. Returns the function that ends this. */
+/** Lets a commit box show why a session's commit was refused. Returns the function that ends this. */
 export function showRefusals(sessionId: string, show: (refusal: string | null) => void): () => void {
   boxes.set(sessionId, show);
   return () => {

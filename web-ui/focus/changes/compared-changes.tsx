@@ -17,7 +17,7 @@ const notes = {
   unrecorded: "This folder could not be recorded, so there is nothing to compare it with.",
 };
 
-/** Lists what differs from a recorded state of the folder. */
+/** Lists what has changed since the last turn or the session started. */
 export function SnapshotChanges({ since, ...list }: ChangesPanelProps & { since: "turn" | "session" }) {
   const { sessionId } = list;
   const query = rpc.focus.git.changedSince.useQuery({ sessionId, ref: since });
@@ -27,7 +27,7 @@ export function SnapshotChanges({ since, ...list }: ChangesPanelProps & { since:
   const note = isUnrecorded
     ? "This folder could not be recorded, so this is Git's list."
     : data && notes[data.source];
-  // A new turn can start without any file changing.
+  // Also reload when a new turn starts, because no file has to change for that.
   useEffect(
     () =>
       onLiveEvent(sessionId, ({ kind }) => {
@@ -82,7 +82,7 @@ export function BaseSelect({ sessionId, chosen, onChoose }: BaseSelectProps) {
   );
 }
 
-/** Lists what the branch has changed, compared with another one. */
+/** Lists what has changed since the branch left its base. */
 export function BranchChanges({ chosen, ...list }: ChangesPanelProps & Pick<BaseSelectProps, "chosen">) {
   const query = rpc.focus.git.branchChanges.useQuery({ sessionId: list.sessionId, base: chosen });
   const failure = useReadFailure(query);

@@ -10,12 +10,15 @@ export function useCanDraft(): boolean {
   return rpc.focus.git.draftAvailable.useQuery(undefined, { staleTime: FRESH_MS }).data?.available ?? false;
 }
 
-/** Replaces a text with its draft. If the user has changed the text in the meantime, adds the draft below. */
+/**
+ * Replaces a field's text with an agent's draft. If the user has changed the text in the meantime, adds the draft
+ * below.
+ */
 export function withDraft(now: string, atClick: string, draft: string): string {
   return now === atClick || now.trim() === "" ? draft : `${now.trimEnd()}\n\n${draft}`;
 }
 
-/** Asks for a draft, and shows the error if that fails. Returns null if there is none. */
+/** Asks an agent for a draft, and shows the error if that fails. Returns null if there is none. */
 export async function askForDraft<Draft extends { available: boolean }>(
   name: string,
   what: string,

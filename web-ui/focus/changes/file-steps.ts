@@ -68,7 +68,8 @@ function unstage({ sessionId }: StepContext, files: Files) {
 async function resolve(place: StepContext, file: GitFileChange): Promise<void> {
   const { path } = file;
   const { sessionId } = place;
-  // The editor may show the resolved file while the one on disk still has conflict markers.
+  // Save the file first, because the editor may show the resolved text while the file on disk still has conflict
+  // markers.
   if (!(await saveEdited(place.editors, [path]))) return;
   const look = server.focus.git.conflictMarkers.query({ sessionId, path });
   const lines = await look.catch((error: unknown) => {

@@ -13,7 +13,7 @@ interface Outcome {
   diverged?: boolean;
 }
 
-/** Reloads everything that the panel shows about the folder and its repository. */
+/** Reloads the changes, the branches and the file tree. */
 export function refreshChanges(sessionId: string): void {
   const { files, git } = pageCache.focus;
   const reads = [git.status, git.changedSince, git.branchChanges, git.branches, files.listDir];
@@ -27,8 +27,7 @@ export function refreshBranch(sessionId: string): void {
 }
 
 /**
- * Runs a step that the user has asked for. Shows an error wherever the user is by then. Returns null if there is no
- * response.
+ * Runs a step that the user has asked for. Shows an error wherever the user is by then. Returns null if the call fails.
  */
 export async function runStep<Answer extends Outcome>(
   sessionId: string,
@@ -36,7 +35,7 @@ export async function runStep<Answer extends Outcome>(
   step: () => Promise<Answer>,
   refusal = "Git refused.",
 ): Promise<Answer | null> {
-  // Only a success removes this notice early, because another attempt may fail for another reason.
+  // Not the name itself, otherwise `runOnceAtATime` would remove the notice as soon as the user tries again.
   const key = `failed ${nameOf(sessionId, label)}`;
   try {
     const answer = await step();
@@ -56,7 +55,10 @@ export async function runStep<Answer extends Outcome>(
 
 const divergedKey = (sessionId: string) => `diverged ${sessionId}`;
 
-/** The notice says what to type, so it stays even while the shell is open. */
+/**
+ * Shows how to join both sides of the branch. The notice stays even while the shell is open, because it says what to
+ * type there.
+ */
 function showDiverged(sessionId: string, sentence: string): void {
   const options = { sticky: true, key: divergedKey(sessionId) };
   const run = () => {
@@ -66,7 +68,7 @@ function showDiverged(sessionId: string, sentence: string): void {
   showToast(sentence, "warn", { ...options, actions: [{ label: "Open the Shell", run }] });
 }
 
-/** Removes the notice once both branches have been joined. */
+/** Removes the notice that the branch has diverged. Call this once both sides have been joined. */
 export function takeBackDiverged(sessionId: string): void {
   withdrawToast(divergedKey(sessionId));
 }

@@ -6,7 +6,10 @@ import { pageCache } from "../../shell/page-cache.js";
 import { runOnceAtATime, useIsUnderWay } from "../../shell/under-way.js";
 import type { ReviewTarget } from "../workspace/focus-workspace-view.js";
 
-/** Sends the pending comments to an agent. This waits while the agent is asking the user something. */
+/**
+ * Sends the pending comments to an agent, and shows the error if that fails, for example because the agent is asking
+ * the user something.
+ */
 export async function sendReview(sessionId: string, target: ReviewTarget): Promise<void> {
   const { kind } = target;
   await runOnceAtATime(`review ${sessionId}`, () =>

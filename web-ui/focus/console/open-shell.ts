@@ -8,7 +8,7 @@ let waiting: string | null = null;
 
 /**
  * Shows a session's shells, even if the user is on another screen by now. For notices that ask the user to type
- * something there.
+ * something into a shell.
  */
 export function openShell(sessionId: string): void {
   const show = pages.get(sessionId);

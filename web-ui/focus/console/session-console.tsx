@@ -161,7 +161,8 @@ function MainPane({ session, running, active, notRunning, split }: SessionConsol
 }
 
 function AgentTerminal({ sessionId }: { sessionId: string }) {
-  // The agent may have been started in another window while the user is typing into a shell here.
+  // Don't take the focus from a shell that the user is typing into, because the agent may have been started in another
+  // window.
   const [takesFocus] = useState(() => !document.activeElement?.closest("[data-terminal-id]"));
   return <TerminalTab taskId={focusAgentId(sessionId)} takesFocus={takesFocus} />;
 }

@@ -89,7 +89,7 @@ export class SessionShells extends KeptState<ShellsState> {
     try {
       const { shellId } = await server.focus.spawnShell.mutate({ sessionId: this.sessionId, n });
       const { tabs, terminals, failures } = this.get();
-      // The user closed the tab in the meantime. End the shell, because nobody would see it.
+      // If the user has closed the tab in the meantime, end the shell, because nobody would see it.
       if (!tabs.includes(n))
         void server.focus.closeShell.mutate({ sessionId: this.sessionId, n }).catch(() => {});
       else this.change({ terminals: { ...terminals, [n]: shellId }, failures: without(failures, n) });
@@ -184,7 +184,7 @@ function only<Value>(
   return Object.fromEntries(Object.entries(values).filter(([n]) => numbers.includes(Number(n))));
 }
 
-/** The first shell needs no number if it is the only one. */
+/** Returns the label of a shell's tab. If there is only the first shell, it needs no number. */
 export function shellLabel({ tabs, names }: Pick<ShellsState, "tabs" | "names">, n: number): string {
   return names[n] ?? (tabs.length === 1 && n === 1 ? "Shell" : `Shell ${n}`);
 }

@@ -50,7 +50,7 @@ export function focusHunk({ view }: ShownDiff, changes: readonly LineChange[], i
     }
     if (left > 0) frame = requestAnimationFrame(() => look(left - 1));
   };
-  // The view has to scroll to its position first.
+  // Wait for a frame, because the view has to scroll to its position first.
   frame = requestAnimationFrame(() => look(MAX_FRAMES));
   return () => cancelAnimationFrame(frame);
 }

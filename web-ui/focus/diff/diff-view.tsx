@@ -119,7 +119,7 @@ export function DiffView(props: DiffViewProps) {
     const change = hunks.changes[index];
     if (!texts?.writable || !change) return;
     const text = hunkText(hunks, change, kind === "stage" ? "apply" : "revert");
-    // The file doesn't exist on that side, and writing an empty text would create it.
+    // Whether the version with these lines has no file at all. Writing an empty text would create an empty file.
     const isGone = text === "" && !(kind === "stage" ? texts.modifiedExists : texts.originalExists);
     // A deleted file is restored as a whole, so that its line endings and its executable bit come back too.
     if (kind === "discard" && !texts.modifiedExists) {
@@ -251,7 +251,8 @@ export function DiffView(props: DiffViewProps) {
           original={original}
           modified={modified}
           hunks={hunks}
-          // If the file existed before the agent started, its content isn't the agent's, so it can't be discarded.
+          // An older file that isn't in the snapshot looks new. Its content isn't the agent's, so the user can't
+          // discard it here.
           isWritable={texts.writable && !texts.isOlder}
           onHunk={(kind, index) => void runHunk(kind, index)}
           focusNext={focusNext}
@@ -334,8 +335,8 @@ function DiffBody(props: DiffBodyProps) {
     if (place.current) restorePosition(diff, place.current);
     const next = focusNext.current;
     focusNext.current = null;
-    // The button that was clicked disappeared with the old view. If the user has moved on to another control, the focus
-    // stays there.
+    // Move the focus to the next change, because the clicked button disappeared with the old view. If the user has
+    // moved on to another control, the focus stays there.
     const giveUp = next === null || !isFocusFree() ? () => {} : focusHunk(diff, hunks.changes, next);
     return () => {
       giveUp();

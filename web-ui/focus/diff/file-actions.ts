@@ -35,7 +35,7 @@ export function diffFileActions(compare: DiffKind, state: FileState): FileAction
     return [actions.stage, state.indexId === null ? actions.delete : actions.discard];
   }
   if (compare === "staged") return [actions.unstage];
-  // If the file existed before the agent started, it isn't the agent's to delete.
+  // An older file that isn't in the snapshot looks new. The agent didn't create it, so don't offer to delete it.
   if (!state.originalExists) return state.modifiedExists && !state.isOlder ? [actions.delete] : [];
   return state.writable && !state.binary && !state.tooLarge ? [actions.restore] : [];
 }

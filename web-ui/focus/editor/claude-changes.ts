@@ -122,7 +122,7 @@ function withTurn(marks: DecorationSet, doc: Text, { lines, at }: ShownChange): 
     return line ? [note.range(line.to)] : [];
   });
   const add: Range<Decoration>[] = [...[...starts].map((from) => turnLine.range(from)), ...notes];
-  // Each line has only one mark and one note.
+  // Remove the old marks of these lines, because each line has only one mark and one note.
   const filter = (from: number) => !starts.has(doc.lineAt(from).from);
   return marks.update({ filter, add, sort: true });
 }
@@ -180,8 +180,8 @@ function markChanges(
 }
 
 /**
- * Changes the editor's text to one from outside, with the smallest possible edits. Undo skips them. Returns null if the
- * text is the same.
+ * Changes the editor's text to a text from outside, with the smallest possible edits. Undo skips them. Returns null if
+ * the text is the same.
  */
 export function applyExternal(
   view: EditorView,

@@ -48,7 +48,7 @@ export function CodeEditor(props: CodeEditorProps) {
     const editor = new EditorView({
       parent: frame.current ?? undefined,
       state: EditorState.create({
-        // The editor itself would also break lines at carriage returns.
+        // Split the text here, because the editor itself would also break lines at carriage returns.
         doc: Text.of(initialText.split("\n")),
         extensions: [
           slots.keys.of([]),

@@ -10,7 +10,7 @@ import type { Entry } from "./tree-rows.js";
 
 /*
  * The actions of the tree's menu. They show dialogs and errors themselves, because their screen may be closed before
- * the response arrives. They return null if nothing was changed.
+ * the response arrives. They return null or false if nothing was changed.
  */
 
 const newEntries = {

@@ -17,7 +17,7 @@ export function joinPath(folder: string, name: string): string {
   return folder === "" ? name : `${folder}/${name}`;
 }
 
-/** Returns the path that the agent is working on, if it is this one or inside it. Null if there is none. */
+/** Returns a path that the agent is working on: this one, or one inside it. Null if there is none. */
 export function findLockedPath(locked: ReadonlySet<string>, path: string): string | null {
   if (locked.has(path)) return path;
   return [...locked].find((other) => other.startsWith(`${path}/`)) ?? null;

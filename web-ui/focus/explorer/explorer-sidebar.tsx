@@ -129,7 +129,7 @@ export function ExplorerSidebar(props: ExplorerSidebarProps) {
   );
 }
 
-/** If a panel fails, the editor must keep working. */
+/** Catches the errors of a panel, so that the editor keeps working. */
 function Panel({ isShown, children }: { isShown: boolean; children: ReactNode }) {
   return (
     <div className={isShown ? "flex min-h-0 flex-1 flex-col" : "hidden"}>

@@ -98,7 +98,7 @@ export function RootFailure({ query = NOT_ASKED }: { query: FolderQuery }) {
   return <Failure className="px-3 py-1">{useReadFailure(query)}</Failure>;
 }
 
-/** Stands for the contents of an open folder while they are loading, or explains why they can't be read. */
+/** Shown instead of the contents of an open folder while they are loading, or if they can't be read. */
 export function UnreadLine({ depth, query = NOT_ASKED }: { depth: number; query: FolderQuery }) {
   const failure = useReadFailure(query);
   if (failure && depth === 0) return null;

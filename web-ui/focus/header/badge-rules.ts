@@ -30,7 +30,7 @@ export interface HeaderBadge {
   tone: Tone;
 }
 
-/** Says whether git can reach the folder's remote. */
+/** Shows which GitHub account is signed in. Warns if git can't log in to the folder's remote. */
 export function githubBadge(state: GithubState): Omit<HeaderBadge, "tone"> & { tone: "ok" | "warn" | "off" } {
   const { user, remote, repo, installed, isSilent, httpsHelper } = state;
   if (isSilent) return { tone: "off", label: "no answer", title: "GitHub did not answer." };
@@ -93,7 +93,10 @@ export interface BranchBadgeText extends HeaderBadge {
   url: string | null;
 }
 
-/** Returns the next step for the folder's branch, such as publishing or pushing it. Null if there is none. */
+/**
+ * Returns the next step for the folder's branch, such as pushing it, or else its pull request. Null if there is
+ * neither.
+ */
 export function branchBadge(
   { branch, detached, upstream, ahead, behind }: GitStatus,
   base: BranchState["base"],

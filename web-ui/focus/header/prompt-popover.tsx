@@ -37,7 +37,7 @@ export function PromptPopover({ sessionId, trigger, onClose }: PromptPopoverProp
     >
       <div ref={panel} tabIndex={-1} className="flex flex-col gap-2 outline-none">
         <header className="flex items-start gap-2">
-          {/* Screen readers have already read the start of the dialog when the question arrives. */}
+          {/* Screen readers read the start of the dialog before the question arrives, so the question has to be announced. */}
           <h3 aria-live="polite" className="min-w-0 flex-1 pt-1 font-semibold wrap-anywhere">
             {prompt?.question ?? "Claude is asking:"}
           </h3>
@@ -56,7 +56,7 @@ export function PromptPopover({ sessionId, trigger, onClose }: PromptPopoverProp
             answer={(choice) => server.focus.answerPrompt.mutate({ sessionId, ...choice })}
             onAnswered={() => {
               if (isShown()) onClose();
-              // The clicked button disappears, and so does the one that opened this panel.
+              // Focus the terminal, because the clicked button disappears, and so does the one that opened this panel.
               focusTerminalSoon(focusAgentId(sessionId));
             }}
             onFailed={() => void pageCache.focus.prompt.invalidate({ sessionId })}

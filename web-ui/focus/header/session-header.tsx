@@ -186,7 +186,7 @@ function AgentState(props: SessionHeaderProps) {
       {isWaiting && promptOpen && (
         <PromptPopover sessionId={session.id} trigger={trigger} onClose={onTogglePrompt} />
       )}
-      {/* There before its text, or that isn't read out. */}
+      {/* Always rendered, because screen readers only announce a text that appears in an existing element. */}
       <span role="status" className="contents">
         {!isWaiting && (
           <Badge tone={running ? "running" : "neutral"}>{running ? words[turn] : "not running"}</Badge>

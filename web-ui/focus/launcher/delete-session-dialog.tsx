@@ -59,7 +59,7 @@ export function DeleteSessionDialog({ sessionId, row, onClose }: DeleteSessionDi
     );
   }
   const completeThenDelete = async () => {
-    // The time that the agent is working right now can only be logged once it has ended.
+    // End the session first, because the time that its agent is working right now can only be logged afterwards.
     if (row.running && !(await endSession(sessionId))) return;
     const done = await complete();
     if (!done) return;

@@ -78,7 +78,7 @@ export function SessionTile({ row, state, actions, onOpen, play }: SessionTilePr
           </span>
           {play}
         </div>
-        {/* In a narrow tile they would cover the name. */}
+        {/* On the picture. In a narrow tile, these labels are below it, because they would cover the folder's name. */}
         <div className="pointer-events-none absolute inset-0 flex flex-wrap content-between items-end justify-between gap-1 p-2 @max-[10rem]:static @max-[10rem]:p-0">
           <span className="flex min-h-5 w-full flex-wrap gap-1 @max-[10rem]:min-h-0">
             {badge && (

@@ -26,7 +26,10 @@ export async function duplicateSession(sessionId: string): Promise<string | null
   }
 }
 
-/** Returns the id of the new session, even if its agent could not be started. The session's page explains that. */
+/**
+ * Creates a session from a template and starts its agent. Returns the session's id, even if the agent could not be
+ * started.
+ */
 export function spawnFromTemplate(templateId: string): Promise<string | null> {
   return runOnceAtATime(SPAWNING + templateId, async () => {
     const id = await duplicateSession(templateId);

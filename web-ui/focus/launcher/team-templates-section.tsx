@@ -137,7 +137,7 @@ function TemplateCard({ template, isBusy, onUse, onDelete }: TemplateCardProps) 
   );
 }
 
-/** Team clouds return times in more than one format. */
+/** Accepts texts and numbers, because team clouds return times in more than one format. */
 function ageOf(time: string | number): string {
   const date = new Date(time);
   return Number.isNaN(date.getTime()) ? "" : timeAgo(date.toISOString());

@@ -3,7 +3,7 @@ import { classNames } from "../../kit/class-names.js";
 import { useKeptFocus } from "../../kit/kept-focus.js";
 
 /**
- * A part of the screen that takes the focus when its focused control disappears, for example because the user has
+ * A part of the screen that keeps the focus when its focused control disappears, for example because the user has
  * deleted that row.
  */
 export function FocusKeeper({ className, ...rest }: HTMLAttributes<HTMLDivElement>) {

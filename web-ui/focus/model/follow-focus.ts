@@ -7,7 +7,7 @@ import { isFocusFree } from "../../kit/focus-free.js";
  */
 export function followFocus(change: () => void, successor: string): void {
   flushSync(change);
-  // A button that is only hidden keeps the focus until the next frame.
+  // Also check whether the focused element is visible, because a hidden button keeps the focus until the next frame.
   const isLost = isFocusFree() || !document.activeElement?.checkVisibility();
   if (isLost) document.querySelector<HTMLElement>(successor)?.focus({ preventScroll: true });
 }

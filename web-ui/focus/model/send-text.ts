@@ -6,8 +6,8 @@ import { runOnceAtATime, useIsUnderWay } from "../../shell/under-way.js";
 const nameOf = (sessionId: string, text: string) => `send ${sessionId} ${text}`;
 
 /**
- * Types a text into the agent's terminal. This waits while the agent is asking the user something, so a second click
- * doesn't send the same text again. `told` is the notice for the user once the text was sent.
+ * Types a text into the agent's terminal, and shows the error if that fails. While a text is being sent, a second click
+ * doesn't send it again. `told` is the notice for the user once the text was sent.
  */
 export async function sendText(sessionId: string, text: string, told?: string): Promise<void> {
   try {

@@ -8,7 +8,7 @@ export interface BoardProject {
   repoPath: string;
 }
 
-/** Sorts the rows into two lists. Leaves out blank sessions, because nobody would miss them. */
+/** Sorts the rows into two lists. Leaves out blank sessions that aren't running, because nobody would miss them. */
 export function splitSessionsAndTemplates(rows: readonly SessionRow[]): {
   sessions: SessionRow[];
   templates: SessionRow[];

@@ -25,7 +25,7 @@ export function trackedTimeText(ms: number): string {
   return hours > 0 ? `${hours}h ${minutes % 60}m` : `${minutes}m`;
 }
 
-/** Returns a model's id without its maker and date. */
+/** Returns a model's id without its prefix and date. */
 export function shortModelLabel(model: string): string {
   return model.replace(/^claude-/, "").replace(/-\d{8}$/, "");
 }

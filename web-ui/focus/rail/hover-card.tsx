@@ -12,8 +12,8 @@ const CLOSE_DELAY_MS = 160;
 const LEAST_ROOM_REM = 16 + 2;
 
 /**
- * Whether there is enough room for a card next to the panel. In a narrow window it covers the panel, because it would
- * be unreadable.
+ * Whether there is enough room for a card next to the panel. Otherwise the card covers the panel, because it would be
+ * too narrow to read.
  */
 function hasRoomBeside(): boolean {
   const rem = Number.parseFloat(getComputedStyle(document.documentElement).fontSize);
@@ -52,7 +52,7 @@ export function useHoverCard() {
       "data-card-row": id,
       onMouseEnter: () => {
         keep();
-        // The card would cover the other rows under the pointer.
+        // Don't open the card, because it would cover the other rows under the pointer.
         if (!hasRoomBeside()) return;
         setOpen((card) => (card?.isHeld ? card : { id, isHeld: false }));
       },

@@ -1,6 +1,6 @@
 import type { ReactNode } from "react";
 
-/** A tool next to the session's console. */
+/** A tool in the rail next to a session. */
 export interface RailPanel {
   /** Stored in the browser, so it must not change. */
   key: string;

@@ -32,7 +32,7 @@ export class GatheredCalls {
       await this.run();
     } finally {
       this.isRunning = false;
-      // There were more calls during the run.
+      // Run again, because there were more calls during the run.
       if (this.firstAt !== null) this.call();
     }
   }

@@ -78,7 +78,7 @@ class LiveFeed extends KeptState<LiveState> {
 
   private fail(error: unknown): void {
     console.warn("Plenara: Focus live feed error", error);
-    // The list of files already says that the folder is missing.
+    // Don't report a missing folder, because the list of files already does.
     if (!this.isFailureTold && refusalCode(error) !== "NOT_FOUND") {
       this.isFailureTold = true;
       showToast(`The live view stopped (${errorSentence(error)}); it reconnects on its own.`, "error");
@@ -108,8 +108,8 @@ class LiveFeed extends KeptState<LiveState> {
   }
 
   /**
-   * Whether the agent has ended. Each turn has a number, so a working agent can only become idle without one if it has
-   * ended. Before its first turn, it may ask something but not work.
+   * Whether the agent has ended. The server then reports it as idle with the turn number 0. An agent before its first
+   * turn has that number too, but it can't have been working.
    */
   private hasEnded({ state, turnId }: Extract<FocusLiveEvent, { kind: "turn" }>): boolean {
     return state === "idle" && turnId === 0 && this.get().turn === "working";

@@ -11,7 +11,8 @@ import { storeSetup } from "./setup-changes.js";
 
 /**
  * Runs an action on a whole session. It continues if the user leaves the page, and never runs twice at the same time.
- * Returns false if it failed and the user has seen why, or if `work` returned null because the user cancelled.
+ * Returns false if it is already running, if it failed and the user has seen why, or if `work` returned null because
+ * the user cancelled.
  */
 async function act(name: string, work: () => Promise<unknown>): Promise<boolean> {
   let isDone = false;

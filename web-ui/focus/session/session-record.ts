@@ -32,7 +32,7 @@ function useSessionQuery<Part>(
   return useQuery({
     queryKey: sessionKey(sessionId ?? ""),
     queryFn: sessionId === null ? skipToken : ({ signal }) => readSession(sessionId, signal),
-    // A deleted session never comes back.
+    // Stop polling for a deleted session, because it never comes back.
     refetchInterval: ({ state }) => (isGone(state.error) ? false : pollMs),
     select,
   });
@@ -66,7 +66,7 @@ export function useFocusSession(sessionId: string): FocusSessionState {
   return { ...(query.data ?? unknown), session, isGone: isGone(query.error), failure };
 }
 
-/** If the server doesn't respond, the session may still exist. */
+/** Whether the session was deleted. If the server doesn't respond, it may still exist. */
 function isGone(error: unknown): boolean {
   return refusalCode(error) === "NOT_FOUND";
 }

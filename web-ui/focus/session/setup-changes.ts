@@ -18,8 +18,8 @@ export interface TypedText {
 }
 
 /**
- * The changes to a session's setup that the server hasn't stored yet. A list is sent as a whole, and is based on what
- * the page shows. So changes are sent one after the other, and the page already shows them.
+ * The changes to a session's setup that the server hasn't stored yet. The page already shows them. They are sent one
+ * after the other, because a changed list is sent as a whole, and an older one must not replace a newer one.
  */
 class SetupChanges extends KeptState<{ patches: readonly FocusSetupPatch[] }> {
   readonly typed = new Set<TypedText>();
@@ -59,7 +59,7 @@ class SetupChanges extends KeptState<{ patches: readonly FocusSetupPatch[] }> {
     const { sessionId } = this;
     try {
       keepSession(await server.focus.updateSetup.mutate({ sessionId, patch, began }));
-      // The tour waits for a name and a folder, which it reads from the list of sessions.
+      // Reload the list of sessions, because the tour reads from there whether the session has a name and a folder.
       void pageCache.focus.list.invalidate();
     } finally {
       this.change({ patches: this.get().patches.filter((each) => each !== patch) });
@@ -89,7 +89,10 @@ export function changeSetup(
   return changesOf(sessionId).add(patch, began);
 }
 
-/** The same for a control. If the server refuses, shows the error, and the control returns to its old value. */
+/**
+ * Like `changeSetup`, but for a control: if the server refuses, shows the error, and the control returns to its old
+ * value.
+ */
 export function chooseSetup(sessionId: string, patch: FocusSetupPatch): void {
   changeSetup(sessionId, patch).catch((error: unknown) => showToast(errorSentence(error), "error"));
 }
@@ -112,7 +115,10 @@ export function leaveTypedTexts(sessionId: string): void {
   for (const text of changesOf(sessionId).typed) text.leave();
 }
 
-/** A page that closes can't wait for responses, and its fields don't lose the focus. */
+/**
+ * When the page closes, sends what isn't stored yet. A closing page can't wait for responses, and its fields don't lose
+ * the focus.
+ */
 watchPageEnd({
   leave() {
     for (const [sessionId, { typed, get }] of sessions) {

@@ -15,7 +15,7 @@ export function useWorkSigns(sessionId: string, isCounting: boolean): void {
       if (performance.now() - toldAt < EVERY_MS) return;
       toldAt = performance.now();
       server.focus.noteUser.mutate({ sessionId }, byItself).catch(() => {
-        // The next event is reported again, and a short gap counts as work.
+        // The next event after a minute is reported again, and a gap this short counts as work.
       });
     };
     for (const sign of SIGNS) window.addEventListener(sign, tell, { capture: true, passive: true });

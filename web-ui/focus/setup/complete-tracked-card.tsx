@@ -38,7 +38,8 @@ export function useCompleteTrackedCard(sessionId: string) {
 
 async function completeTrackedCard(sessionId: string): Promise<CompletedCard | null> {
   try {
-    // Read this first, because completing removes the card from the session, and its timer continues.
+    // Read the time first, because completing the card removes it from the session, while the session's timer
+    // continues.
     const time = await timeToLog(sessionId);
     if (!time) {
       showToast("No tracked card to complete — it may already be unlinked.", "error");

@@ -45,7 +45,7 @@ export function NotRunningPanel(props: NotRunningPanelProps) {
           ))}
         </div>
         {isClaude && <ToldFirst session={session} />}
-        {/* The texts above can be taller than the terminal, and what stands below would be out of sight. */}
+        {/* Sticky, because the texts above can be taller than the panel, and the buttons would be out of sight. */}
         <div className="sticky -bottom-6 flex w-full flex-wrap justify-center gap-2 bg-surface-1 py-2">
           <StartButtons session={session} canResume={canResume} spawning={spawning} onSpawn={onSpawn} />
           <Button type="button" variant="ghost" onClick={onEditSetup}>

@@ -33,15 +33,16 @@ export function SessionSetupDrawer({ running, onClose, ...start }: SessionSetupD
     const isBusyElsewhere = isEditableTarget(focused) || !!focused?.closest('[role="dialog"]');
     if (!isBusyElsewhere) drawer.current?.focus({ preventScroll: true });
   }, []);
-  // If the agent is started from another window while the user is typing here, the form is locked later. Otherwise the
-  // rest of the sentence would be lost.
+  // If the agent is started from another window while the user is typing here, lock the form only when they leave the
+  // field. Otherwise the rest of the sentence would be lost.
   const [isTyping, setTyping] = useState(false);
   const isLocked = running && !isTyping;
   useEffect(() => {
     if (isLocked) leaveTypedTexts(id);
   }, [isLocked, id]);
   const goToFolder = () => {
-    // A typed folder is already being saved, because the click has moved the focus out of its field.
+    // If the user has typed a folder, start right away. It is already being saved, because the click has moved the
+    // focus out of its field.
     if (savedTextOf(session, "workingProjectDir").text.state.draft?.trim()) return start.onSpawn("fresh");
     flushSync(() => setTab("general"));
     drawer.current?.querySelector<HTMLElement>('[data-tour="setup-workdir"] input')?.focus();

@@ -9,7 +9,7 @@ export function ToldFirst({ session: { id, updatedAt } }: { session: FocusSessio
     { ...untilRead, placeholderData: (earlier) => earlier },
   );
   const texts = query.data ?? [];
-  // The name and the colour only change Claude's screen.
+  // If Claude only gets its name and colour, show nothing, because these only change its screen.
   if (texts.every((text) => /^\/(?:rename|color) .*$/.test(text))) return null;
   return (
     <section aria-label="What Claude is told first" className="w-full text-left">

@@ -32,7 +32,10 @@ function patchOf(field: TextField, text: string): FocusSetupPatch {
   return { [field]: field === "claudeWorkingBaseDir" ? text || null : text };
 }
 
-/** Only this long text is merged with the changes of others. For single lines, the latest text wins. */
+/**
+ * Returns the text that the user started from, if it is needed to merge the changes of others. Only the long text is
+ * merged. For single lines, the latest text wins.
+ */
 function beganOf(field: TextField, began: string): FocusSetupPatch {
   return field === "frontloadedContext" ? { [field]: began } : {};
 }
@@ -49,7 +52,7 @@ export function savedTextOf(session: FocusSession, field: TextField) {
   };
 }
 
-/** The same for fields that aren't a `SavedField`. */
+/** Like `savedTextOf`, but for fields that aren't a `SavedField`. */
 export function useSetupText(session: FocusSession, field: TextField) {
   const { stored, onSave, text } = savedTextOf(session, field);
   return useSavedText(stored, onSave, text);

@@ -14,7 +14,7 @@ import { storeSetup } from "../session/setup-changes.js";
 
 interface WorktreeDialogProps {
   session: FocusSession;
-  /** The current branch. Null if it is unknown. */
+  /** The current branch. Null on a detached HEAD. */
   branch: string | null;
   onClose: () => void;
   onMoved: (worktree: RpcOutputs["focus"]["createWorktree"]) => void;

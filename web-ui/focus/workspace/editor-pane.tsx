@@ -48,7 +48,10 @@ export function EditorPane(props: EditorPaneProps) {
   const noteMove = ({ target }: SyntheticEvent) => {
     if (!(target instanceof Element && target.closest(FOLLOW_BUTTON))) workspace.noteMove();
   };
-  /** Moves the focus to the editor afterwards, because the banner disappears with its buttons. */
+  /**
+   * Waits for what the user chose in a banner. Then moves the focus to the editor, because the banner disappears with
+   * its buttons.
+   */
   const settle = async (path: string, choice: Promise<unknown>) => {
     await choice;
     const { activeElement } = document;
@@ -124,7 +127,7 @@ export function EditorPane(props: EditorPaneProps) {
         />
       )}
       {path !== null && <NoText sessionId={sessionId} path={path} buffer={buffer} />}
-      {/* Below the text. Above it, the text would move at the start and end of each turn. */}
+      {/* Shown below the text, because a banner above it would move the text at the start and end of each turn. */}
       {path !== null && lockedPaths.has(path) && (
         <Banner isBelow>
           <StatusDot tone="running" pulse />
@@ -264,7 +267,7 @@ interface OtherTabProps {
 function OtherTab({ tab, sessionId, workspace, locked, reviewFor }: OtherTabProps) {
   if (tab.kind === "commit") return <CommitView sessionId={sessionId} hash={tab.hash} />;
   const { path, compare, base } = tab;
-  // Comments belong to lines of the working file, which these two diffs don't show.
+  // Comments belong to lines of the working file, so diffs that don't show that file have none.
   const hasReview = compare !== "staged" && compare !== "turnAt";
   return (
     <DiffView

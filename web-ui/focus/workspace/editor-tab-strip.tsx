@@ -119,7 +119,7 @@ function EditorTabButton(props: EditorTabButtonProps) {
             event.preventDefault();
             onMenu(menuPoint(event.currentTarget));
           }
-          // The browser uses Alt and an arrow key to go back or forward.
+          // Ignore keys with Alt, because the browser uses Alt and an arrow key to go back or forward.
           if (event.altKey) return;
           if (event.key === "ArrowRight") onStep(1);
           if (event.key === "ArrowLeft") onStep(-1);

@@ -194,7 +194,7 @@ function useWorkspace({ sessionId, folder, layout, onLayout }: FocusWorkspaceVie
       onLiveEvent(sessionId, workspace.take),
       () => window.removeEventListener("focus", workspace.lookAtAll),
     ];
-    // Nothing reports changes of files that git ignores.
+    // Read all open files again, because nothing reports changes of files that git ignores.
     window.addEventListener("focus", workspace.lookAtAll);
     return () => {
       for (const end of ends) end();

@@ -8,7 +8,7 @@ import { runOnceAtATime, useIsUnderWay } from "../../shell/under-way.js";
 import { changeFolder } from "../setup/change-folder.js";
 
 const POLL_MS = 10_000;
-/** A shell or a side chat can also recreate the worktree. */
+/** Poll more often while the worktree is missing, because a shell or a side chat can also recreate it. */
 const LOST_POLL_MS = 2_000;
 
 export type LostWorktree = NonNullable<RpcOutputs["focus"]["lostWorktree"]>;
@@ -31,7 +31,10 @@ const workOf = (sessionId: string) => `bring back ${sessionId}`;
 interface LostWorktreeNoticeProps {
   sessionId: string;
   lost: LostWorktree;
-  /** While an agent is running, it keeps the folder in which it was started. */
+  /**
+   * Whether an agent is running. The folder can't be changed then, because the agent keeps the one in which it was
+   * started.
+   */
   claudeRunning: boolean;
 }
 

@@ -134,7 +134,7 @@ export class Workspace extends KeptState<WorkspaceState> implements WorkspaceCon
       isAsked: true,
     });
     this.show({ kind: "file", path });
-    // An editor that is still hidden can't get the focus.
+    // Wait for the editor to be visible, because a hidden one can't get the focus.
     setTimeout(() => this.fulfil(path));
   }
 
@@ -350,7 +350,7 @@ export class Workspace extends KeptState<WorkspaceState> implements WorkspaceCon
     try {
       const { sessionId } = this;
       const before = await server.focus.files.readSnapshot.query({ sessionId, path, ref: "turn" });
-      // The turn may have ended in the meantime.
+      // Don't mark the changes if the turn has ended in the meantime.
       if (!this.wishes.has(path) && this.changedAt.has(path))
         this.wishes.set(path, { flashFrom: before.content ?? "", isAsked: false });
       this.fulfil(path);

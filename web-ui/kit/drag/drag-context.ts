@@ -5,7 +5,10 @@ import { type DragState, DragStore } from "./drag-store.js";
 export interface AreaContextValue {
   store: DragStore;
   isDisabled: boolean;
-  /** The ids of the texts that explain how to open and move an item with the keyboard. */
+  /**
+   * The id of the hidden text that explains how to open an item with the keyboard. `hintId` is that of the text about
+   * moving it.
+   */
   openHintId: string;
   hintId: string;
 }
@@ -35,13 +38,18 @@ export function useDragState<Part extends string | boolean | null>(pick: (state:
   return useSyncExternalStore(store.subscribe, read, read);
 }
 
-/** For `aria-describedby` of the element that handles an item's keys. */
+/**
+ * Returns the id of the text that explains how to move an item, for `aria-describedby` of the element that handles the
+ * item's keys. Undefined while nothing can be dragged.
+ */
 export function useDragHint(): string | undefined {
   const { isDisabled, hintId } = useContext(AreaContext);
   return isDisabled ? undefined : hintId;
 }
 
-/** The same for an element that Enter opens. */
+/**
+ * Returns the id of the text that explains how to open an item, for `aria-describedby` of an element that Enter opens.
+ */
 export function useOpenHint(): string {
   return useContext(AreaContext).openHintId;
 }

@@ -76,9 +76,9 @@ export function orderAfterDrop(
 }
 
 /**
- * Returns the next position in the direction of an arrow key. In the direction of the lists, it goes through one list
- * after the other, as they are on the screen. In the other direction, it goes to the nearest list, at the same height.
- * Null if there is none.
+ * Returns the next position in the direction of an arrow key. In a vertical list, up and down also lead on to the lists
+ * above and below, while left and right lead to the nearest list beside it, at the same height. In a horizontal list,
+ * it is the other way round. Null if there is no further position.
  */
 export function nextPosition(
   lists: readonly ShownList[],
@@ -112,7 +112,10 @@ interface Span {
   end: number;
 }
 
-/** A drop position, with where it is in the direction of the list and the list's extent in the other direction. */
+/**
+ * A drop position and where it is on the screen: `at` is its coordinate along the list, `across` is the list's extent
+ * in the other direction.
+ */
 interface Gap {
   place: DropPosition;
   at: number;

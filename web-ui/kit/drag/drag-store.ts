@@ -36,7 +36,7 @@ export interface ListEntry {
 export interface ItemEntry {
   id: string;
   label: string;
-  /** The id of the item's list. The next field is the list's kind. */
+  /** The id of the item's list. `kind` is the kind of that list. */
   list: string;
   kind: string;
   element: HTMLElement;
@@ -45,9 +45,9 @@ export interface ItemEntry {
 export interface DragState {
   dragged: ItemEntry | null;
   isByKeys: boolean;
-  /** Where the item would be dropped now. Null if it would be put back. */
+  /** Where the item would be dropped now. Null if it isn't over a list that accepts it. */
   place: DropPosition | null;
-  /** The position to highlight. Null if the item is already there. */
+  /** The position to highlight. Null if dropping the item now would change nothing. */
   markedPlace: DropPosition | null;
   /** The text for screen readers. */
   message: string;
@@ -90,7 +90,10 @@ export class DragStore {
     });
   }
 
-  /** Uses the element under the pointer, so a list that is covered or scrolled out of view accepts nothing. */
+  /**
+   * Moves the drop position to the pointer. Only the element under the pointer counts, so a list that is covered or
+   * scrolled out of view accepts nothing.
+   */
   pointAt(point: { x: number; y: number }): void {
     this.pointer = point;
     const { dragged } = this.state;

@@ -2,8 +2,8 @@ import { tabStops } from "../hold-tab.js";
 import { ITEM_MARK } from "./drag-store.js";
 
 /**
- * Moving an item to another list creates its elements again. For an element that has gone with the old ones, returns
- * the moved item's first focusable element. Null if there is none.
+ * Finds an item again after it was moved to another list, which replaces its elements. `gone` is one of the old
+ * elements. Returns the item's first focusable element. Null if there is none.
  */
 export function movedItem(gone: Element): HTMLElement | null {
   const id = gone.closest(`[${ITEM_MARK}]`)?.getAttribute(ITEM_MARK);

@@ -87,7 +87,7 @@ function FolderRows({ browser }: { browser: FolderBrowserState }) {
   useLayoutEffect(() => {
     if (current === undefined) return;
     list.current?.scrollTo({ top: 0 });
-    // The row that was opened is gone, and the focus with it.
+    // Focus the first row, because the row that was opened is gone, and the focus with it.
     const isLost = !document.activeElement || document.activeElement === document.body;
     if (hadFocus.current && isLost) list.current?.querySelector<HTMLElement>("[data-row]")?.focus();
   }, [current]);
@@ -127,7 +127,7 @@ function FolderRows({ browser }: { browser: FolderBrowserState }) {
           data-row=""
           tabIndex={stop === ".." ? 0 : -1}
           aria-label="Parent folder"
-          // The second click of a double click would hit this button in the folder that has just opened.
+          // Ignores the second click of a double click, which would hit this button in the folder that has just opened.
           onClick={({ detail }) => detail <= 1 && open(listing.parent)}
           className={rowClasses}
         >

@@ -17,7 +17,7 @@ const MIN_SEARCHED = 6;
 export interface DocKeywordsEditorProps {
   keywords: readonly string[];
   label?: string;
-  /** The text with this field's name in a `SavedTexts`. */
+  /** The field's text, from a `SavedTexts`. */
   text: SavedText;
   /**
    * Called with the text of the field. Resolves once `keywords` has the new value. `began` is the text that the change

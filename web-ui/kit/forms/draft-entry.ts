@@ -15,8 +15,8 @@ export interface Edits<Fields> {
 }
 
 /**
- * The unsaved edits that a page leaves for the next one. `unsure` has saves that may have reached the server, although
- * no response has confirmed it.
+ * The unsaved edits that a page leaves for the next page when it closes. `unsure` has saves that may have reached the
+ * server, although no response has confirmed it.
  */
 export interface UnsavedEdits<Fields> extends Pick<Edits<Fields>, "typed" | "began"> {
   unsure?: readonly Partial<Fields>[];
@@ -43,7 +43,7 @@ export class DraftEntry<Fields extends object> {
   saving: Promise<unknown> | null = null;
   /** The section that showed the form last. */
   place: DraftSection | null = null;
-  /** Contains edits of an earlier page that the form hasn't rendered yet. */
+  /** Whether this has edits of an earlier page that the form hasn't rendered yet. */
   isUntried = false;
   isDrawing = false;
   private formsShown = 0;
@@ -65,8 +65,8 @@ export class DraftEntry<Fields extends object> {
   }
 
   /**
-   * Returns the names of the changed fields. A field that is back at its old value still counts while a running save
-   * may store another one.
+   * Returns the names of the changed fields. A field that is back at its old value still counts while an unconfirmed
+   * save may have stored another one.
    */
   changedFrom(stored: Fields | null): (keyof Fields)[] {
     const { typed } = this.edits;
@@ -133,7 +133,7 @@ export class DraftEntry<Fields extends object> {
     this.replace({ typed: without(typed, names), began: without(began, names), refused });
   }
 
-  /** Lets the typed value replace what is stored now, because the user has seen both. */
+  /** Lets the next save replace what is stored now, because the user has seen both values. */
   insist(name: keyof Fields): void {
     if (this.stored)
       this.replace({ ...this.edits, began: { ...this.edits.began, [name]: this.stored[name] } });
@@ -141,8 +141,8 @@ export class DraftEntry<Fields extends object> {
 
   /**
    * For a result that arrives later, such as a better text. Call this when requesting it, and the returned function
-   * with the result. Only fields that haven't changed since then take their new value. Returns the names of these
-   * fields.
+   * with the result. Only fields that haven't changed in the meantime take their new value. The returned function
+   * returns their names.
    */
   awaitAnswer(): (answer: Partial<Fields>) => (keyof Fields)[] {
     const before = this.shown;
@@ -204,7 +204,7 @@ export class DraftEntry<Fields extends object> {
       isWhole && Object.hasOwn(sent.typed, name) && isSame(typed[name], sent.typed[name]);
     const stored = namesOf(typed).filter(isStored);
     const left = without(typed, stored);
-    // What was typed since then is a change to the values that were just sent.
+    // What the user has typed since then is a change to the values that were just sent.
     this.replace({
       typed: left,
       began: { ...without(began, stored), ...only(sent.typed, namesOf(left)) },

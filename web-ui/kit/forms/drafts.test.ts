@@ -190,7 +190,7 @@ describe("drafts of a closed page", () => {
     const first = await load(tab);
     for (const kind of [first.kind, first.secret]) kind.entryOf("shop/1").change({ text: "an hour's work" });
     first.leave();
-    // This page never opens the form, and leaves the text for the next one.
+    // This page never opens the form, so it leaves the text for the next page.
     (await load(tab)).leave();
     const last = await load(tab);
     expect([Object.keys(tab), Object.keys(shared)]).toEqual([[], []]);
@@ -207,7 +207,7 @@ describe("drafts of a closed page", () => {
     const [one, other] = [await load(new Shelf()), await load(new Shelf())];
     expect([textOf(one, "shop/2"), textOf(other), textOf(one)]).toEqual([undefined, "typed", undefined]);
     expect(other.secret.findUnsaved()).toBeNull();
-    // Once saved there, the text must not come back anywhere.
+    // Once one page has saved the text, it must not come back on any other.
     await other.kind.entryOf("shop/1").save(async () => {});
     for (const page of [one, other]) page.leave();
     expect(textOf(await load(new Shelf()))).toBeUndefined();

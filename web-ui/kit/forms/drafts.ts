@@ -8,7 +8,7 @@ const drawer = new UnsavedStorage("drafts", () => [...kinds].flatMap((kind) => k
 
 /**
  * One kind of form. Its name must be unique in the whole page. Give it another name when its fields change their shape,
- * because drafts outlive their page, and so an update.
+ * because drafts are also restored after an update.
  */
 export class DraftKind<Fields extends object> {
   private readonly entries = new Map<string, DraftEntry<Fields>>();
@@ -27,7 +27,7 @@ export class DraftKind<Fields extends object> {
   entryOf(object: string): DraftEntry<Fields> {
     const entry = this.entries.get(object) ?? new DraftEntry<Fields>();
     this.entries.set(object, entry);
-    // Looks even if the form was open before, because another tab may have closed since.
+    // Checks the storage even if the form was open before, because another tab may have closed since.
     if (!entry.isShown && !entry.isTyped) {
       entry.resume(drawer.take(this.keyOf(object)));
       entry.isUntried ||= entry.isTyped;

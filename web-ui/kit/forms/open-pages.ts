@@ -1,6 +1,9 @@
 import { pageStorage } from "../page-storage.js";
 
-/** While a page is open, it keeps a copy of its unsaved texts under a key of its own, in case it crashes. */
+/**
+ * The beginning of the keys under which open pages keep a copy of their unsaved texts, in case they crash. Each page
+ * has its own key.
+ */
 const KEY = "plenara:open:";
 const COPY_MS = 2000;
 
@@ -33,9 +36,9 @@ export function dropCopy(): void {
 }
 
 /**
- * Keeps a copy of unsaved texts in case the page crashes, is killed or the power fails. The page also holds a lock,
- * which the browser releases then, and so the next page knows that the copy is needed. `read` returns what is unsaved.
- * Returns a function that updates the copy at once.
+ * Keeps a copy of unsaved texts in case the page crashes, is killed or the power fails. The page also holds a lock for
+ * as long as it runs. If the next page finds a copy whose lock is free, it knows that the copy is needed. `read`
+ * returns what is unsaved. Returns a function that updates the copy at once.
  */
 export function copyForCrash(read: () => string): () => boolean {
   const copyNow = () => copy(read());

@@ -14,7 +14,7 @@ export interface SavedFieldProps extends Omit<FieldProps, "error" | "children"> 
   placeholder?: string;
   disabled?: boolean;
   type?: "text" | "url" | "email";
-  /** The text with this field's name in a `SavedTexts`. It keeps what isn't stored yet, even after a reload. */
+  /** The field's text, from a `SavedTexts`. It keeps what isn't stored yet, even after a reload. */
   text: SavedText;
 }
 
@@ -60,7 +60,7 @@ const untilDrawn = () => new Promise((done) => setTimeout(done));
 export function useSavedText(stored: string, save: SavedTextRules["save"], text: SavedText) {
   const read = () => text.state;
   const { draft, error, isSaving, isClash } = useSyncExternalStore(text.subscribe, read, read);
-  // Only when `stored` changes, because a render between the save's response and the new value still has the old one.
+  // Runs only when `stored` changes, because the page may still render the old value after the save was confirmed.
   useLayoutEffect(() => {
     text.stored = stored;
   }, [text, stored]);

@@ -61,7 +61,7 @@ describe("a field that saves when it is left", () => {
     write("mine");
     field.stored = "theirs";
     expect(await field.send()).toBe("Changed elsewhere.");
-    // The same must hold after a reload.
+    // The field must still show both versions after a reload.
     const next = new SavedText();
     next.rules = field.rules;
     next.stored = "theirs";

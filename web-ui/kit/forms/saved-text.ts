@@ -49,10 +49,11 @@ export class SavedText {
   private isTyped = false;
   /** What was stored when the user began to type. */
   began = "";
-  /** The text was typed on an earlier page, perhaps days ago, and saving it would overwrite what was stored since. */
+  /** Whether the text was typed on an earlier page, perhaps days ago. Saving it could then overwrite a later change. */
   private isOld = false;
   /**
-   * Several fields can show the same text: a project's keywords may be on a card and in the settings in front of it.
+   * How many fields show this text. A project's keywords, for example, may be on a card and in the settings in front of
+   * it.
    */
   private fieldsShown = 0;
   private isGone = false;
@@ -92,7 +93,10 @@ export class SavedText {
     void this.send();
   }
 
-  /** Sends what was typed last, because a field that is removed while it has the focus is never left. */
+  /**
+   * Called when a field is removed. Sends what was typed last, because a field that is removed while it has the focus
+   * gets no blur event.
+   */
   close(): void {
     this.fieldsShown = Math.max(0, this.fieldsShown - 1);
     this.isGone = this.fieldsShown === 0;
@@ -100,7 +104,9 @@ export class SavedText {
     if (!this.isRefused) void this.send();
   }
 
-  /** Sends what an earlier page left, unless that would overwrite a later change. */
+  /**
+   * Called when a field shows this text. Sends what an earlier page left, unless that would overwrite a later change.
+   */
   open(): void {
     this.fieldsShown += 1;
     this.isGone = false;
@@ -127,8 +133,8 @@ export class SavedText {
   }
 
   /**
-   * What was typed and isn't stored. Null if there is nothing. A text that is being saved counts too, because closing
-   * the page cancels its request.
+   * What was typed and isn't stored. Null if there is nothing, or if the text is incomplete. A text that is being saved
+   * counts too, because closing the page cancels its request.
    */
   get unsent(): string | null {
     const { draft } = this.state;
@@ -166,15 +172,15 @@ export class SavedText {
     this.change(state);
   }
 
-  /** Saves the text if needed. Returns why the last typed text isn't stored, or null if it is. */
+  /** Saves the text if needed. Returns the reason if the server refuses it, otherwise null. */
   async send(): Promise<string | null> {
     const { draft } = this.state;
     if (draft === null || !this.isComplete(draft)) return this.answer;
     const { text, result } = this.sent ?? {};
-    // The server may have stored the text in a slightly different form.
+    // Also compare with what was sent, because the server may have stored the text in a slightly different form.
     const isStored = draft.trim() === this.coming || (result === "stored" && text === draft);
-    // The page may already show a change as stored while it is being saved, and the field may disappear in the
-    // meantime.
+    // While a text is being saved, the page may already show it as stored. Keep it until the response arrives, because
+    // the server may still refuse it.
     if (!this.isTyped || (isStored && !this.isRefused)) {
       if (result !== "open") this.follow();
       return this.answer;
@@ -216,7 +222,7 @@ export class SavedText {
     if (reason instanceof SaveCancelled) this.takeBack();
     else if (error !== null) this.refuse(error, refusalCause(reason, CHANGED_ELSEWHERE) !== null);
     else {
-      // If the page hasn't read the new value yet, the user may type the next text before it does.
+      // If the page hasn't read the new value yet, set it here, because the user may already type the next text.
       if (this.isSecret) this.stored = "";
       else if (this.stored === before) this.stored = draft.trim();
       this.began = this.stored;

@@ -12,7 +12,10 @@ export interface SavedTextsRules {
    * reads it.
    */
   sendLast?: (text: string, began: string) => void;
-  /** Returns false for a text such as half an address. It isn't sent when the page closes, and stays in its field. */
+  /**
+   * Returns false for a text such as half an address. When the page closes, such a text is kept for its field instead
+   * of being sent. Leaving the field still saves it.
+   */
   isWhole?: (text: string) => boolean;
   /** The caller sends the text itself when the page closes, because something else has to be sent first. */
   isSentLast?: boolean;
@@ -63,7 +66,10 @@ export class SavedTexts {
     );
   }
 
-  /** Calls `onMade` with the text when its field is shown for the first time. */
+  /**
+   * Returns the text with this name, and creates it when its field is shown for the first time. `onMade` is then called
+   * with it.
+   */
   textOf(key: string, rules: SavedTextsRules = {}, onMade: (text: SavedText) => void = () => {}): SavedText {
     const known = this.all.get(key);
     if (known) return known.text;

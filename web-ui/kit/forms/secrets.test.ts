@@ -4,7 +4,7 @@ import { expect, it } from "vitest";
 
 const PAGE = join(import.meta.dirname, "../..");
 
-/** When a tab closes, what was typed stays in the browser's storage until a page asks for it. */
+/** What was typed stays in the browser's storage after its tab has closed, so it must not contain passwords. */
 it("stores no form with a password when its tab closes", () => {
   const files = readdirSync(PAGE, { recursive: true, encoding: "utf8" })
     .filter((name) => /\.tsx?$/.test(name) && !name.includes(".test."))

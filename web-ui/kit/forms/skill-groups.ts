@@ -3,7 +3,7 @@ export interface Skill {
   id: string;
   name: string;
   source: string;
-  /** The plugin that the skill comes from. */
+  /** Only set for skills that come from a plugin. */
   plugin?: string | null;
   description?: string | null;
 }

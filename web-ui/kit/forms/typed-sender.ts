@@ -14,11 +14,11 @@ interface Sent<Fields> {
 }
 
 /**
- * Sends what the user types, for everything that keeps it until it is stored. If a response gets lost, for example
- * because the computer went to sleep, the save may have arrived anyway. The server would then refuse the next save,
- * because it holds another text than that one began from, and the user's own words would look like a change from
- * elsewhere. So the lost save is sent again first: if it has arrived, this changes nothing, and the next save continues
- * from it. What somebody else has changed is still refused.
+ * Sends what the user types. If a response gets lost, for example because the computer went to sleep, the save may have
+ * reached the server anyway. The server then refuses the next save as if somebody else had changed the text, because it
+ * has another text than the one that this save began from. In that case, sends the lost save again, and then the next
+ * one based on it. If the lost save had arrived, repeating it changes nothing. Real changes by others are still
+ * refused.
  */
 export class TypedSender<Fields extends object> {
   private unanswered: readonly Sent<Fields>[] = [];

@@ -115,7 +115,7 @@ function takeFromClosed(fits: (left: Stored) => boolean): Stored | undefined {
   return undefined;
 }
 
-/** Returns false if the browser refuses to store it. */
+/** Stores what a closed page has left. An empty list removes it. Returns false if the browser refuses. */
 function writeClosed(key: string, lefts: readonly Stored[]): boolean {
   closed = null;
   try {

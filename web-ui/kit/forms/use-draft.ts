@@ -9,8 +9,8 @@ import { isSame, namesOf } from "./typed-fields.js";
 export const DraftContext = createContext<DraftScope | null>(null);
 
 /**
- * Set around each section of such a dialog, with the same object on every render. If the user stays because of unsaved
- * changes, the dialog opens their section.
+ * Set around each section of a dialog that has a `DraftContext`, with the same object on every render. If the user
+ * stays because of unsaved changes, the dialog opens their section.
  */
 export const DraftSectionContext = createContext<DraftSection | null>(null);
 

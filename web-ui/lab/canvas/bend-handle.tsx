@@ -5,7 +5,7 @@ import { type Bend, bendPoint, type Point } from "../model/edge-path.js";
 
 type Bending = Pick<BoardDrawing, "onBend" | "letGo">;
 
-/** For all connections of a canvas. Null if they can't be bent. */
+/** Lets all connections of a canvas be bent. Null if they can't be. */
 export const BendContext = createContext<Bending | null>(null);
 
 interface BendHandleProps {
@@ -32,7 +32,7 @@ export function BendHandle({ bending, edgeId, source, target, bend }: BendHandle
   const onPointerMove = (event: PointerEvent) => {
     if (!event.currentTarget.hasPointerCapture(event.pointerId)) return;
     const middle = bendPoint(source, target, null);
-    // Only nodes snap to the grid.
+    // Don't snap to the grid, because only nodes do.
     const { x, y } = screenToFlowPosition({ x: event.clientX, y: event.clientY }, { snapToGrid: false });
     bending.onBend(edgeId, { dx: x - middle.x, dy: y - middle.y });
   };

@@ -86,7 +86,8 @@ function OpenCanvas(props: BoardCanvasProps) {
     [drawnEdges],
   );
 
-  // The first node of an empty board must stay where the user put it.
+  // Only fit the view to a board that already has nodes. The first node of an empty board must stay where the user put
+  // it.
   const [hasNodes] = useState(board.nodes.length > 0);
   const element = useRef<HTMLDivElement>(null);
   const [flow, setFlow] = useState<ReactFlowInstance<CanvasNode, CanvasEdge> | null>(null);

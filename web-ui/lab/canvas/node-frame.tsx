@@ -5,7 +5,7 @@ import { SHAPE_SIZES } from "../model/tables.js";
 
 interface NodeFrameProps {
   shape: BlueprintShape;
-  /** The colour of the strip and the dots. */
+  /** The colour of a card's strip and of a browser's dots. */
   fill: string;
   isSelected: boolean;
   children: ReactNode;

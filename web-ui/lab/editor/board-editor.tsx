@@ -80,10 +80,11 @@ export function BoardEditor({ lab, blueprint, boardKey, onOpenBoard, ref }: Boar
       return selection.nodes.length + selection.edges.length > 0;
     },
   }));
-  // The change may have removed the element that had the focus. The next Tab must continue from the board.
+  // If the change has removed the element that had the focus, move the focus to the board, so that the next Tab
+  // continues from there.
   // biome-ignore lint/correctness/useExhaustiveDependencies: see above.
   useEffect(() => {
-    // While the user decides on proposals, the focus moves to the next one.
+    // While the user decides on proposals, the focus moves to the next proposal instead.
     if (editor.busyProposal !== null && blueprint.proposals.length > 0) return;
     if (isFocusFree()) root.current?.focus({ preventScroll: true });
   }, [board]);

@@ -16,7 +16,7 @@ export function DeleteTypeDialog({ lab, customType, onClose }: DeleteTypeDialogP
   const [isBusy, setBusy] = useState(false);
   const remove = async () => {
     setBusy(true);
-    // The server checks only the stored boards for nodes of this type.
+    // Save the boards first, because the server only checks the stored ones for nodes of this type.
     if (await lab.store()) {
       const input = { blueprintId: lab.id, customTypeId: customType.id };
       await changeLab(lab, () => server.blueprint.deleteCustomType.mutate(input));

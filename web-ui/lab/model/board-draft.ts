@@ -36,7 +36,8 @@ export function baseOf({ began }: BoardDraft, key: string): BlueprintBoard {
  */
 export function followRecord(draft: BoardDraft, record: Blueprint, key: string): BoardDraft {
   if (draft.sent || record.updatedAt <= draft.began.updatedAt) return draft;
-  // A colleague has deleted the part that this board belongs to. The next save restores the part.
+  // If a colleague has deleted the part that this board belongs to, keep the unsaved edits. The next save restores the
+  // part.
   const isOrphaned = isReachable(draft.began.boards, key) && !isReachable(record.boards, key);
   if (isOrphaned && draft.isUnsaved) return draft;
   return joinedWith(draft, baseOf(draft, key), record, key);
@@ -66,7 +67,8 @@ export function withOwnSave(draft: BoardDraft, key: string, saved: string, recor
   const stored = ownValue(record.boards, saved);
   if (!stored) return draft;
   const boards = { ...draft.began.boards, [saved]: stored };
-  // Others may have deleted the part that this board belongs to. Saving this board restores the part.
+  // If others have deleted the part that this board belongs to, keep the old record. Saving this board then restores
+  // the part.
   if (isReachable(draft.began.boards, key) && !isReachable(boards, key)) return draft;
   return { ...draft, began: { ...draft.began, boards } };
 }

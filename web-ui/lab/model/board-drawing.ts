@@ -47,7 +47,8 @@ export class BoardDrawing extends KeptState<DrawnBoard> {
   follow(owner: DrawingOwner): void {
     const drawn = this.get();
     const followed = followBoard(drawn, owner.stored, owner.isHeld);
-    // The owner may not have rendered the canvas's latest selection yet.
+    // Only take over a selection that the owner has changed, because it may not have rendered the canvas's latest one
+    // yet.
     const isChosenAnew = owner.selected !== this.owner.selected;
     const next = isChosenAnew ? withSelection(followed, owner.selected) : followed;
     this.owner = owner;

@@ -26,7 +26,10 @@ export function newNode(
   };
 }
 
-/** Removes the user's own type from the node. Its name stays if the new type is "custom". */
+/**
+ * Changes a node's type, and removes its link to one of the user's own types. The name of that type stays if the new
+ * type is "custom".
+ */
 export function withType(node: BlueprintNode, type: BlueprintNodeType): BlueprintNode {
   const { customTypeId: _own, customType = "", ...rest } = node;
   return { ...rest, type, ...(type === "custom" && { customType }) };
@@ -37,7 +40,7 @@ export function withoutSize({ w: _width, h: _height, ...node }: BlueprintNode): 
   return node;
 }
 
-/** Connects the right side of one node to the left side of another, as agents do. */
+/** Connects the right side of one node to the left side of another. */
 export function newEdge(from: string, to: string): BlueprintEdge {
   return {
     id: crypto.randomUUID(),

@@ -40,7 +40,7 @@ export function breadcrumbPath(
   return [ROOT_CRUMB, ...path];
 }
 
-/** The group that suits the board inside such a node, if it isn't the node's own group. */
+/** Which group of types suits the board inside a node of this type. Defaults to the node's own group. */
 const INNER_DOMAINS: Partial<Record<BlueprintNodeType, BlueprintDomain>> = {
   frontend: "frontend",
   api: "api",

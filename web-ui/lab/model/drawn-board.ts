@@ -103,7 +103,7 @@ function keepList<One>(before: One[], after: One[]): One[] {
 const USUAL_SIZE = { width: 192, height: 64 };
 const GAP = 32;
 
-/** Returns the position for a new node that is nearest to a point and covers no other node. */
+/** Returns a free position for a new node, as near to a point as possible. */
 export function findFreePosition({ x, y }: Point, nodes: readonly CanvasNode[]): Point {
   const { width, height } = USUAL_SIZE;
   const isFree = (place: Point) =>

@@ -59,7 +59,7 @@ export async function serveLab() {
     const req = new Request(href, init);
     const options = { endpoint: "/trpc", req, router, createContext: () => context };
     const answer = await fetchRequestHandler({ ...options, allowMethodOverride: true });
-    // The response is streamed. The calls are finished when it has ended.
+    // The response is streamed, so the calls are only finished when it has ended.
     const body = await answer.text();
     line.calls.push(...names.split(","));
     if (way === "lost") throw new TypeError("Failed to fetch");

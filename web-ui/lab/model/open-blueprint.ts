@@ -107,9 +107,9 @@ export class OpenBlueprint extends KeptState<OpenState> {
   }
 
   /**
-   * Changes a board, and saves it 800 ms after the last change. Returns false for an edit that the server would refuse.
-   * The board stays as it was then, because no later edit could be saved either. If the board already exceeds a limit,
-   * every edit is accepted, so that the user can remove something.
+   * Changes a board, and saves it 800 ms after the last change. Returns false while edits are blocked, and for an edit
+   * that the server would refuse. The board stays as it was then, because no later edit could be saved either. If the
+   * board already exceeds a limit, every edit is accepted, so that the user can remove something.
    */
   changeBoard(key: string, board: BlueprintBoard): boolean {
     const { record, isHeld } = this.get();
@@ -288,7 +288,10 @@ export class OpenBlueprint extends KeptState<OpenState> {
     return unsaved.sort((one, other) => order.indexOf(one) - order.indexOf(other));
   }
 
-  /** Throws if there is no response, if the server has a problem of its own, or if the Lab no longer exists. */
+  /**
+   * Saves a board. Returns false if the server refuses it. Throws if there is no response, if the server has a problem
+   * of its own, or if the Lab no longer exists.
+   */
   private async save(key: string): Promise<boolean> {
     const draft = this.drafts.get(key);
     if (!draft?.isUnsaved) return true;

@@ -57,7 +57,7 @@ export function BlueprintBar({ lab, blueprint, onBack, children }: BlueprintBarP
   );
 }
 
-/** Takes up the same space while it is empty. */
+/** Shows whether the edits are saved. Takes up space even while it is empty. */
 export function SaveIndicator({ lab }: { lab: OpenBlueprint }) {
   const indicator = useKeptState(lab, (state) => state.indicator);
   const refusal = useKeptState(lab, (state) => state.refusal);

@@ -24,8 +24,8 @@ export function useBlueprint(id: string) {
   return {
     lab,
     /**
-     * Undefined until the blueprint was read, because the first edit of an outdated board would be refused. If the
-     * server doesn't answer, it is the last known record, with all unsaved edits.
+     * Undefined until the blueprint was read, so that the user doesn't start on an outdated board. If the server
+     * doesn't answer, it is the last known record, with all unsaved edits.
      */
     blueprint: query.isFetched ? record : undefined,
     failure: record ? null : failure,

@@ -22,7 +22,7 @@ export function useBuild(lab: OpenBlueprint) {
   const check = async () => {
     setBusy(true);
     try {
-      // The agent builds from the stored boards.
+      // Save first, because the agent builds from the stored boards.
       if (!(await lab.store())) return;
       const found = await lab.request(
         () => server.blueprint.buildTarget.mutate({ blueprintId: lab.id }),

@@ -38,7 +38,7 @@ export function useSync(lab: OpenBlueprint) {
       setWarnings(result.ok ? (result.warnings ?? []) : []);
       if (result.ok) showToast(syncedMessage(result.wrote), "success");
       if (isShown()) return;
-      // The page with these lines is closed, so show the result as a notice.
+      // The page that shows the failure and the warnings is closed, so show them in a notice.
       const about = { about: lab.get().record?.name, sticky: true, key: name };
       if (!result.ok) showToast(result.reason, "error", about);
       else if (result.warnings?.length)
@@ -73,7 +73,7 @@ export function useSync(lab: OpenBlueprint) {
       if (error instanceof CaptureError)
         dispatch({ type: "capture-failed", boardKey: error.boardKey, error });
       else dispatch({ type: "upload-failed", error });
-      // The page with the dialog is closed.
+      // The page that shows this error in a dialog is closed.
       if (!isShown()) showToast(`The boards of "${blueprint.name}" were not synced.`, "error");
     }
   };

@@ -58,7 +58,7 @@ async function captureBoard(blueprint: Boards, boardKey: string, format: Picture
       // Renders in small steps, so that the page stays responsive.
       startTransition(() => root.render(view));
     });
-    // Only then does the view zoom out to show the whole board.
+    // Wait until the view has zoomed out to show the whole board.
     await nextFrame();
     await nextFrame();
     const canvas = place.querySelector<HTMLElement>(".react-flow");

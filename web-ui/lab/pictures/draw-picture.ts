@@ -40,7 +40,7 @@ function svgOf(element: HTMLElement): string {
   const { width, height } = PICTURE_SIZE;
   const picture = document.createElementNS(SVG, "svg");
   const root = document.documentElement;
-  // The palette. The style sheets depend on the class, and the colours are in the style.
+  // Copy the palette: the style sheets depend on the root's class, and the colours are in its style.
   setAttributes(picture, { class: root.className, style: root.style.cssText });
   setAttributes(picture, { width, height, viewBox: `0 0 ${width} ${height}` });
 

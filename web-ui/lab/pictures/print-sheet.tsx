@@ -27,7 +27,7 @@ export function PrintSheet({ boards, pictures, onPrinted }: PrintSheetProps) {
     let isLeft = false;
     const images = [...(sheet.current?.querySelectorAll("img") ?? [])];
     const isTooLate = new Promise((done) => setTimeout(done, MAX_WAIT_MS));
-    // A picture that can't be shown leaves its page empty.
+    // Print even if a picture can't be shown. Its page is then empty.
     const areLoaded = Promise.allSettled(images.map((image) => image.decode()));
     void Promise.race([areLoaded, isTooLate]).then(() => isLeft || window.print());
     return () => {

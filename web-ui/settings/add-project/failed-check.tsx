@@ -14,7 +14,7 @@ export function FailedCheck({ error, onAgain }: { error: unknown; onAgain: () =>
   useEffect(() => {
     let isReviewing = false;
     return subscribeFolderTrustPrompt((prompt) => {
-      // The user has closed the question about the folder, and may have allowed it.
+      // Check again when the user has closed the question about the folder, because they may have allowed it.
       if (isReviewing && !prompt) again.current();
       isReviewing = prompt !== null;
     });

@@ -18,7 +18,7 @@ export function InlineFolderBrowser(props: InlineFolderBrowserProps) {
   const { startPath, pickMode, confirmLabel, onCancel, onConfirm } = props;
   const browser = useFolderBrowser(startPath);
   const { selected, current, hasMoved, open } = browser;
-  // The picked folder is the one that the browser names at its top.
+  // If no folder is selected, pick the open one, which the browser names at its top.
   const choice = selected ?? (pickMode === "current" || hasMoved ? current : null);
   return (
     <div>

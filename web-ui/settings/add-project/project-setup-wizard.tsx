@@ -16,9 +16,9 @@ import { useScopeStep } from "./use-scope-step.js";
 
 export interface ProjectSetupWizardProps {
   onClose: () => void;
-  /** Called when the project is on this machine and the wizard is finished. */
+  /** Called with the project that the wizard has added, or with an existing one that the user chose to open. */
   onDone: (projectId: string) => void;
-  /** Called instead of `onDone` if the user wants to see the scope that was agreed with the client. */
+  /** Called instead of `onDone` if the user opens the scope that was agreed with the client. */
   onOpenScope?: (projectId: string) => void;
 }
 

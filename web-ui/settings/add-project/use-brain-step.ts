@@ -164,8 +164,8 @@ function useJoinVerdict(
 }
 
 /**
- * Joins or creates the project. The first argument identifies what the user has chosen now. An error of an attempt with
- * another choice isn't returned.
+ * Joins or creates the project. `attempt` identifies what the user has chosen now, so that the error of an earlier
+ * choice isn't shown.
  */
 function useRegistration(attempt: string, onRegistered: (project: RegisteredProject) => void) {
   const cache = rpc.useUtils();
@@ -188,7 +188,7 @@ function useRegistration(attempt: string, onRegistered: (project: RegisteredProj
   const adding = useAction(rpc.project.add, {
     ...outcome,
     onDone({ cloudError }) {
-      // If the wizard is open, its next step shows the error.
+      // If the wizard is still open, it shows the error itself.
       if (!isOpen() && cloudError) showToast(cloudError, "error");
       return outcome.onDone();
     },

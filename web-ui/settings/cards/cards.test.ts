@@ -3,7 +3,7 @@ import { builtinCardDefaults, mergeCardDefaults } from "../../../common/card-def
 import { defaultsToSave } from "./stored-defaults.js";
 import { draftOf, templateInput } from "./template-draft.js";
 
-it("saves card defaults, and sends along the earlier values that were chosen", () => {
+it("saves card defaults together with the stored values that the edit started from", () => {
   const began = mergeCardDefaults({ effort: "max" }, null);
   const { value, began: before } = defaultsToSave(
     { began, value: { ...began, effort: "low" } },

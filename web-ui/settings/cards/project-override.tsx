@@ -20,7 +20,10 @@ type Project = RpcOutputs["project"]["list"][number];
 
 /** Unsaved overrides, by project id. */
 const overrideDrafts = new DraftKind<CompleteCardDefaults & { isOn: boolean }>("card-defaults-override");
-/** The project that is shown. It is stored like an unsaved edit, but nobody is asked before it is lost. */
+/**
+ * The project that is shown. Stored like an unsaved edit, so that it is still chosen when the user returns to this tab.
+ * Closing the settings doesn't ask about it.
+ */
 const chosenProjects = new DraftKind<{ id: string | null }>("card-defaults-project");
 const never = () => false;
 
@@ -58,7 +61,7 @@ export function ProjectOverride({ global }: ProjectOverrideProps) {
   );
 }
 
-/** The key that the query library counts these changes under. */
+/** Identifies changes of a project's record, to find out whether one is being saved. */
 const META_CHANGES = { mutationKey: [["project", "updateMeta"]] };
 
 interface OverrideFormProps extends ProjectOverrideProps {

@@ -1,7 +1,7 @@
 import type { CompleteCardDefaults } from "../../../common/card-defaults.js";
 import type { CardDefaults } from "../../../common/records/project.js";
 
-/** The defaults that these forms have controls for. The others are set elsewhere. */
+/** The defaults that the forms for card defaults have controls for. The others are set elsewhere. */
 const SHOWN = [
   "model",
   "effort",
@@ -13,8 +13,8 @@ const SHOWN = [
 ] as const;
 
 /**
- * Returns the card defaults to save, and the stored values that the edit started from. Those contain no defaults that
- * only the form has filled in, because nobody else can have changed them.
+ * Returns the card defaults to save, and as `began` the stored values that the edit started from. With these, the
+ * server keeps what others have changed since. A default that wasn't stored isn't in `began`.
  */
 export function defaultsToSave(
   form: { value: CompleteCardDefaults; began: CompleteCardDefaults },

@@ -15,7 +15,7 @@ const MB = 1_048_576;
 const copies = (count: number) => counted(count, "copy", "copies");
 const size = (bytes: number) => `${(bytes / MB).toFixed(1)} MB`;
 
-/** Deletes conflict copies of memory files. The sync creates one if two sessions have changed the same file. */
+/** Deletes old conflict copies of memory files. The memory sync creates one if both sides have changed a file. */
 export function BrainConflictCleanup() {
   const scan = rpc.project.scanBrainConflicts.useQuery(AGE, {
     trpc: longCall,

@@ -22,7 +22,7 @@ type CloudChange = Partial<NonNullable<AppConfig["cloud"]>>;
 /** Changes some fields of the section. The others keep the values that the server has now. */
 async function changeCloud(change: CloudChange): Promise<void> {
   await changeConfig("cloud", (stored) => ({ ...stored, ...change }));
-  // The first request shows whether the server there accepts the token.
+  // Send a request right away, because it shows whether the server accepts the token.
   const answer = pageCache.project.cloudProjects.fetch();
   void answer.catch(() => undefined).then(() => pageCache.config.get.invalidate());
   void answer.then(checkToolsAgain, () => undefined);

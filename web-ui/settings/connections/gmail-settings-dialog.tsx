@@ -31,7 +31,7 @@ function OAuthClient() {
   const clientId = organization?.source === "organization" ? organization.values.clientId : undefined;
   const save = async (key: ClientKey, value: string) => {
     await saveConfig(key, value || undefined);
-    // Whether Gmail can be connected depends on this setting.
+    // Read the status again, because this setting decides whether Gmail can be connected.
     await cache.google.status.invalidate();
   };
   return (

@@ -5,7 +5,7 @@ import { SettingsSection } from "../dialog/settings-section.js";
 import { CloudForm } from "./cloud-form.js";
 import { OrgManagedNotice, useConnection } from "./org-managed.js";
 
-/** The settings for the team cloud, and clean-ups for what earlier work with it left behind. */
+/** The settings for the team cloud, and clean-ups of old conflict copies and branches. */
 export default function VoxburyPane({ config }: ConfiguredPaneProps) {
   const connection = useConnection("voxbury");
   return (

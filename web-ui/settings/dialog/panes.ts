@@ -11,7 +11,7 @@ export interface SettingsPaneProps {
   config?: ConfigView;
   /**
    * Saves a setting. Undefined removes it. Resolves when `config` has the new value, and rejects with the server's
-   * message. `useSavedText` and `useSavedChoice` show both.
+   * message. Use it through `useSavedText` or `useSavedChoice`, which show the message.
    */
   save(key: keyof AppConfig, value: unknown): Promise<void>;
   isSaving: boolean;

@@ -15,7 +15,7 @@ export interface SettingsTab {
   needsClientBrains?: boolean;
   /** Only shown to admins of the brain. */
   needsAdmin?: boolean;
-  /** Without a container that scrolls sideways, so that an element can stay at the top while the dialog scrolls. */
+  /** Lets an element stay at the top while the dialog scrolls. Such a tab can't scroll sideways. */
   sticky?: boolean;
 }
 

@@ -53,7 +53,7 @@ function OpenDialog({ section, innerTab, onSection, onClose }: OpenDialogProps) 
     innerTab === undefined ? {} : { [section.key]: innerTab },
   );
   const content = useRef<HTMLDivElement>(null);
-  /** If the user started with the first steps, all sections have a button that leads back there. */
+  /** Whether the dialog was opened at the first steps. Other sections then have a button that leads back to them. */
   const [hasFirstSteps] = useState(section.key === FIRST_STEPS);
 
   const tabs = visibleTabs(section, hasPane, useSettingsRights(section.key));

@@ -33,7 +33,7 @@ export function TabBodies({ tab, close }: TabBodiesProps) {
         </SettingsSection>
       );
     }
-    // The tab already shows this title.
+    // Without a heading, because the tab already shows this title.
     return (
       <div key={key}>
         {hint && <p className="mb-5 note-width text-muted">{hint}</p>}

@@ -5,7 +5,7 @@ import { server } from "../../kit/rpc.js";
 import { pageCache } from "../../shell/page-cache.js";
 import { leaveProject } from "../../shell/window-events.js";
 
-/** For the list of all projects. Asks the user, and then removes a project from this machine. Its repository stays. */
+/** Removes projects from this machine after asking the user. Their repositories stay. */
 export function useProjectRemoval() {
   /** The id of the project that the user last tried to remove. */
   const [asked, setAsked] = useState<string | null>(null);

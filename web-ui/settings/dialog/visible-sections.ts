@@ -38,8 +38,8 @@ export function visibleSections(hasPane: HasPane): SettingsSectionRecord[] {
 }
 
 /**
- * Returns the section for a caller's key. If the section can't be shown, returns the first one. For the first steps,
- * returns null instead, because nobody has asked to see the settings.
+ * Returns the section for a current or former key. If that one can't be shown, returns the first section that can. For
+ * the first steps, returns null instead, because the user hasn't asked to see the settings.
  */
 export function sectionToOpen(key: string | undefined, hasPane: HasPane): SettingsSectionRecord | null {
   const wanted = settingsSectionForKey(key);

@@ -12,7 +12,7 @@ import type { ConfiguredPaneProps } from "../dialog/panes.js";
 import { type FirstStep, firstSteps } from "./items.js";
 import { LearnHowThisWorks } from "./learn-how-this-works.js";
 
-/** Shown when the user opens the program for the first time. */
+/** Helps a user who has no projects yet to set up the program. */
 export default function GettingStartedPage({ config, save, close }: ConfiguredPaneProps) {
   const projects = rpc.project.list.useQuery();
   const isShown = useIsShown();

@@ -26,7 +26,7 @@ export function leaveHelp(): void {
  */
 export function listenForHelpKeys(): () => void {
   /**
-   * Whether the press of Escape that was handled here still lasts. Until the key is released, it must do nothing else.
+   * Whether the user still holds Escape after it was handled here. Until they release the key, it must do nothing else.
    */
   let isEscapeHeld = false;
   const swallow = (event: KeyboardEvent) => {

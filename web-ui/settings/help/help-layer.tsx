@@ -27,7 +27,7 @@ function openPage(ref?: string): void {
   openDocumentation(ref);
 }
 
-/** Covers the whole page, which can still be used below it. */
+/** Outlines everything on the page that the manual explains. The page below can still be used. */
 export function HelpLayer() {
   const layer = useRef<HTMLDivElement>(null);
   const marks = useHelpMarks(layer);

@@ -3,7 +3,10 @@ import { isFocusFree } from "../../kit/focus-free.js";
 import { Listeners } from "../../kit/listeners.js";
 
 let isOn = false;
-/** The element that had the focus before help mode. It gets the focus back afterwards. */
+/**
+ * The element that had the focus before help mode. It gets the focus back, unless the user has moved the focus
+ * elsewhere.
+ */
 let focused: Element | null = null;
 const listeners = new Listeners();
 

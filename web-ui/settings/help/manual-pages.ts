@@ -2,10 +2,7 @@ import { parseDocsIndex } from "./parse-docs-index.js";
 
 const PAGE = /\/docs\/user\/(guides\/)?(?:\d+-)?([^/]+)\.md$/;
 
-/**
- * A build plugin that parses each page of the manual. A section without an id makes the build fail, instead of the
- * manual.
- */
+/** A build plugin that parses each page of the manual. The build fails if a section has no id. */
 export function manualPages() {
   return {
     name: "manual-pages",

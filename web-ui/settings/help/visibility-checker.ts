@@ -5,8 +5,9 @@ interface CheckedElement {
 }
 
 /**
- * Finds out which elements aren't covered by others. On a long page each check takes a millisecond. So it only checks
- * elements again if they have moved or an overlay has opened, and each time one of the others in turn.
+ * Finds out which elements aren't covered by others. Each check takes a millisecond on a long page. So this only checks
+ * an element again if it has moved, or if an overlay has opened or closed. Of all other elements, it checks one each
+ * time, in turn.
  */
 export class VisibilityChecker {
   private known = new Map<Element, CheckedElement>();

@@ -14,7 +14,10 @@ import { ChromeDevtoolsRecovery } from "./chrome-devtools-recovery.js";
 type Status = RpcOutputs["claudeUpdate"]["status"];
 type Prefs = RpcInputs["claudeUpdate"]["setPrefs"];
 
-/** While this machine is being checked for the first time, the server returns only a placeholder. */
+/**
+ * How often to read the status until this machine was checked for the first time. The server returns only a placeholder
+ * until then.
+ */
 const FIRST_CHECK_POLL_MS = 2000;
 
 /** How the server's messages refer to this pane. In the pane itself, it is replaced by "below". */

@@ -27,7 +27,7 @@ type GroupFile = () => Promise<{ default: ComponentType<ProjectGroupProps> }>;
 
 const bodyOf = (load: GroupFile) => onDemand(() => load().then((file) => file.default), null);
 
-/** All settings of a project, one line per group, in the order of the panel. */
+/** All groups of a project's settings, in the order in which they are shown. */
 export const projectGroups = [
   {
     key: "voxbury",

@@ -18,7 +18,7 @@ const MAX_DUE_DAYS = 365;
 
 type Stage = RpcOutputs["teamwork"]["listProjectStages"][number];
 
-/** Sets which Teamwork stage a project's tasks get when their cards move on the board. */
+/** Sets which Teamwork stage a project's tasks get when they are created and when their cards move on the board. */
 export function TeamworkStages({ project }: ProjectGroupProps) {
   const { teamworkProjectId: projectId } = project;
   const query = rpc.teamwork.listProjectStages.useQuery(projectId ? { projectId } : skipToken);

@@ -17,7 +17,7 @@ interface TicketStatusMapEditorProps {
   link: RpcOutputs["marrowby"]["projectLink"];
 }
 
-/** Sets which status a ticket gets when its card moves on the board. */
+/** Sets which status a ticket gets when its card is created, moves on the board or is paused. */
 export function TicketStatusMapEditor({ slug, projectKey, link }: TicketStatusMapEditorProps) {
   const change = useLinkChange(slug);
   const columns = rpc.board.getColumns.useQuery({ slug });

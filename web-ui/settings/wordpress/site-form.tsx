@@ -24,7 +24,7 @@ export function SiteForm({ fields, isNew, disabled, onChange }: SiteFormProps) {
     spellCheck: false,
     onChange: ({ target }) => onChange({ [key]: target.value }),
   });
-  // Otherwise the browser would offer the user's own passwords.
+  // With any other `autoComplete`, the browser would offer the user's own passwords.
   const password = (key: "password" | "wpAppPassword", placeholder: string) => ({
     ...text(key),
     type: "password",

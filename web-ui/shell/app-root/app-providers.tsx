@@ -6,8 +6,8 @@ import { offerFolderTrust } from "../refusal.js";
 import { AppRoot } from "./app-root.js";
 
 /**
- * These run for every failed change, in addition to the caller's own error handling. They offer the user a way to fix
- * the cause and try again.
+ * `onFailedChange` calls these functions for every failed change, in addition to the caller's own error handling. They
+ * offer the user a way to fix the cause and try again.
  */
 onFailedChange(offerFolderTrust);
 onFailedChange((error) => void offerNewWorktrees(error));

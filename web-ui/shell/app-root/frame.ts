@@ -43,7 +43,10 @@ export interface DevHeaderProps {
   onOpenAdmin?: () => void;
 }
 
-/** How many things wait for the user on each screen. Null if that isn't known, in which case no number shows. */
+/**
+ * The numbers next to the screens' names: the active sessions for `dev`, and for the others how many things wait for
+ * the user. Null if that isn't known, in which case no number shows.
+ */
 export interface AttentionCounts {
   dev: number;
   coworker: number | null;
@@ -81,7 +84,7 @@ export interface SessionNotificationsOptions {
   open: (taskId: string) => void;
   /** Whether the selected project is the Cowork project. */
   inCowork: boolean;
-  /** The sessions of the Cowork project. Undefined if it is the selected project. */
+  /** The sessions of the Cowork project, unless that is the selected one. Undefined until they are loaded. */
   coworkSessions: SessionStates | undefined;
   coworkTitleOf: (taskId: string) => string | Promise<string>;
   openCowork: (taskId: string) => void;

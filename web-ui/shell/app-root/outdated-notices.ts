@@ -41,7 +41,7 @@ const now = (untrue: string, since = ""): Fact => ({ name: untrue + since, untru
 const untrueBySessions = (sessions: SessionMap) =>
   Object.values(sessions).flatMap(({ taskId, state, startedAt, timeLogged }) => [
     ...(state === "running" ? [now(startName(taskId))] : []),
-    // While the page was hidden, an agent may have started and finished.
+    // This also proves that the agent could start. It may have started and finished while the page was hidden.
     ...(state === "review" || state === "completed" ? [now(startName(taskId), startedAt)] : []),
     ...(timeLogged ? [now(timeLogName(taskId))] : []),
   ]);
@@ -54,8 +54,8 @@ const untrueByCards = (cards: NonNullable<ProjectCards>) =>
   ]);
 
 /**
- * Only what changes between two reads of a project's list counts: a card that was in Done already may have failed to be
- * merged from there.
+ * Removes the notices that have become outdated since the last read of the project's list. A fact that was already true
+ * removes nothing: a card that was in Done before may have failed to merge from there.
  */
 function useNoticeRemoval<List>(
   project: string | null,

@@ -9,7 +9,7 @@ const MEMORIES_POLL_MS = 60_000;
 export interface ProjectData {
   sessionMap: SessionMap | undefined;
   cards: ProjectCards;
-  /** False while those in Done, or all others, are still being read. */
+  /** False while the cards in Done, or all other cards, are still loading. */
   hasAllCards: boolean;
   /** The number of memories that wait for review. */
   pendingCount: number;

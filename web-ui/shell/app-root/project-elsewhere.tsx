@@ -5,7 +5,7 @@ import { useDamagedProjects } from "../damaged-projects.js";
 import { JoinProjectButton } from "../join-project-button.js";
 
 interface ProjectElsewhereProps {
-  /** The project as a link or a shared card names it. */
+  /** The project's id, slug or name, as the link or shared card contains it. */
   slug: string;
   onLeave: () => void;
 }

@@ -41,7 +41,8 @@ export function ProjectView(props: ProjectViewProps) {
   if (at.card !== null) {
     const { card } = at;
     const goBack = () => {
-      // Its agent may have been started meanwhile. Without a tab of its own, the panel would only cover half of the board.
+      // Shows the terminal of a card that the user clicked on the board. But if the card has no tab, the panel would
+      // only cover half of the board.
       const hasTab = sessionTabs(data.sessionMap, data.cards).some(({ taskId }) => taskId === card);
       if (card === clickedCard.current && hasTab) go.selectTerminal(card);
       go.closeCard();
@@ -90,7 +91,7 @@ function focusUnlessElsewhere(element: HTMLElement | null): void {
 }
 
 interface BoardProps extends ProjectViewProps {
-  /** The card that was open until now. */
+  /** The card that was open last. It gets the focus when the board shows again. */
   lastCard: RefObject<string | null>;
   /** The card that was last clicked on the board, whose terminal shows when the user goes back. */
   clickedCard: RefObject<string | null>;

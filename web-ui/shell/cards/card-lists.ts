@@ -31,11 +31,11 @@ const doneCardsQuery = (slug: string): CardQuery => ({
 
 export interface CardLists {
   /**
-   * All cards of the board, including those in the trash. The cards of each column are in order. Undefined until they
-   * are loaded.
+   * The cards of the board, including those in the trash, but only the newest ones in Done. The cards of each column
+   * are in order. Undefined until the first of the two lists is loaded.
    */
   cards: readonly ListedCard[] | undefined;
-  /** Whether both lists are loaded. Before that, a missing card may be in the other list. */
+  /** Whether both the active and the done cards are loaded. Before that, a missing card may be in the other list. */
   isComplete: boolean;
   /** Why the cards are missing or outdated. Null if they aren't. */
   failure: string | null;
@@ -58,7 +58,7 @@ export function useCardLists(slug: string | null): CardLists {
   return { cards, isComplete: !!active.data && !!done.data, failure: useReadFailure(active) };
 }
 
-/** Also returns the done cards that the board doesn't show. Without `pollMs`, they are loaded only when needed. */
+/** Like `useCardLists`, but returns all done cards. Without `pollMs`, the cards are loaded only when needed. */
 export function useAllCards(slug: string | null, pollMs?: number) {
   const query = useCardQuery(slug === null ? null : { slug }, pollMs);
   const changes = useChanges(slug);
@@ -87,7 +87,7 @@ function useCardQuery(query: CardQuery | null, pollMs?: number) {
   });
 }
 
-/** The cache passes values without their type. */
+/** Adapts `shareCards` to the query cache, which passes values without their type. */
 function shareLists(before: unknown, after: unknown): unknown {
   return Array.isArray(after) ? shareCards(Array.isArray(before) ? before : undefined, after) : after;
 }
@@ -124,7 +124,7 @@ export async function refreshCards(): Promise<void> {
   ]);
 }
 
-/** Resolves when every card list of the project that is on the screen was requested after this call and loaded. */
+/** Reloads a project's card lists. Resolves when all lists on the screen are newer than this call. */
 export async function reloadCardLists(slug: string): Promise<void> {
   // A response that is already on its way may be older than the change. Lists that aren't shown are reloaded too,
   // otherwise they would show the old state when the user returns.

@@ -74,7 +74,7 @@ const ownStates: Partial<Record<CardSession["state"], CardState>> = {
   paused: { tone: "neutral", pulse: false, label: "Paused" },
 };
 
-/** Returns the state of a card whose terminal is open. */
+/** Returns the state of a card that is open on its own screen. */
 export function openCardState(situation: CardSituation): CardState {
   const { session } = situation;
   return (session && !session.needsInput && ownStates[session.state]) || cardState(situation);
@@ -139,7 +139,7 @@ function leftRunning({
 
 /** Returns why the agent has stopped. Null if it has simply finished. */
 function restReason({ alive, claudeSessionId, latestActivity }: RestingSession): StatusLine | null {
-  // This text quotes a folder that the user hasn't allowed yet.
+  // Escape this text, because it quotes a folder that the user hasn't allowed yet.
   if (latestActivity?.toolName === "folder-trust") {
     return { text: escapeInvisibleChars(latestActivity.text), tone: "warn" };
   }

@@ -8,8 +8,8 @@ export type ListChange = CardChange<ListedCard>;
 const NONE: readonly ListChange[] = [];
 
 /**
- * The user's changes by project, in the order in which they were made. They are kept apart from the loaded lists,
- * because each of them is removed on its own.
+ * The user's changes by project, in the order in which they were made. They are kept apart from the loaded lists, so
+ * that a refused change can be removed without the others.
  */
 const changes = new Map<string, readonly ListChange[]>();
 const listeners = new Listeners();

@@ -45,7 +45,7 @@ describe("shareCards", () => {
   });
 });
 
-describe("layOver", () => {
+describe("applyCardChanges", () => {
   const move = (from: string, toColumnId: string): CardChange => ({
     kind: "move",
     card: card(from),

@@ -72,10 +72,7 @@ function withMove<Card extends PlacedCard>(
   return others.toSpliced(findInsertPosition(others, card), 0, card);
 }
 
-/**
- * Returns where to insert a card. In Done, the newest card comes first. Anywhere else, the card is sorted in by its
- * age.
- */
+/** Returns where to insert a moved card. In Done, it comes first. Anywhere else, it is sorted in by its age. */
 function findInsertPosition(cards: readonly PlacedCard[], { columnId, createdAt }: PlacedCard): number {
   const isBehind = (other: PlacedCard) =>
     other.columnId === DONE_COLUMN || (columnId !== DONE_COLUMN && other.createdAt > createdAt);

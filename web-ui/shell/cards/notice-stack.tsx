@@ -11,7 +11,7 @@ import { Button } from "../../kit/button.js";
 import { Listeners } from "../../kit/listeners.js";
 import { Notice, type NoticeProps } from "./notice.js";
 
-/** The most serious first: stops the work, is wrong here, is worth knowing, can wait. */
+/** From the most to the least serious: it stops the work, something is wrong, it is worth knowing, it can wait. */
 const ranks = ["blocked", "warn", "accent", "later"] as const;
 type NoticeRank = (typeof ranks)[number];
 

@@ -13,7 +13,7 @@ export interface NoticeProps {
   children: ReactNode;
 }
 
-/** A strip above a screen that says what prevents the user from working there. */
+/** A strip above a screen that says what the user should know there, such as why they can't work. */
 export function Notice({ tone = "warn", role = "status", actions, children }: NoticeProps) {
   return (
     <div

@@ -49,7 +49,8 @@ const drawer = new UnsavedStorage("cards", () =>
   }),
 );
 
-// `main.tsx` renders the page only after this.
+// Saves the texts that earlier pages have left. The page doesn't render before `crashesRead` either, so this isn't too
+// late.
 void crashesRead.then(() => {
   for (const card of drawer.takeAll()) {
     const { slug, cardId, texts, title: name } = Object(card);

@@ -31,7 +31,7 @@ export function SessionMemoryNotice({ fault }: MemoryFault) {
   );
 }
 
-/** Says the same on a card. */
+/** Like `SessionMemoryNotice`, but as a badge for a card. */
 export function SessionMemoryBadge({ fault }: MemoryFault) {
   if (!fault) return null;
   const title =

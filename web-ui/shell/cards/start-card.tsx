@@ -25,7 +25,7 @@ interface StartOptions {
   onFailed?: (error: unknown) => void;
 }
 
-/** Also the key of the notice that the card couldn't be started or resumed. */
+/** The name of a running start, and the key of the notice that the card couldn't be started or resumed. */
 export const startName = (cardId: string) => `start ${cardId}`;
 
 /**
@@ -43,7 +43,9 @@ export async function startCard(input: StartInput, options?: StartOptions): Prom
   return session !== null;
 }
 
-/** The same for a procedure that starts the card itself. Returns null if the agent doesn't run. */
+/**
+ * Like `startCard`, but calls another procedure, which starts the card itself. Returns null if the agent doesn't run.
+ */
 export async function callStart<Result>(
   { slug, cardId }: Pick<StartInput, "slug" | "cardId">,
   start: () => Promise<Result>,
@@ -79,7 +81,8 @@ export function useIsStarting(cardId: string): boolean {
 
 /**
  * Makes a call that the server refuses if the card belongs to somebody else, or if a colleague's agent has already
- * started it. The user can agree to take the card over, and then the call is repeated. Returns null if they don't.
+ * started it. If the user agrees to take the card over or to start a second agent, repeats the call. Otherwise returns
+ * null.
  */
 export async function withTakeOver<Result>(
   slug: string,

@@ -3,7 +3,7 @@ import { withAddedNotes } from "../../../common/note-additions.js";
 /** A text that the user is editing. */
 export interface TextDraft {
   text: string;
-  /** The part of the user's text that the server has stored. */
+  /** The text that counts as saved. The draft is unsaved while `text` differs from it. */
   saved: string;
   /** The stored text that the edit started from. Changes that others have made since are merged with the edit. */
   base: string;

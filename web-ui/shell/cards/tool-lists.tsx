@@ -65,7 +65,7 @@ export function McpServerList({
   );
 }
 
-/** These keywords belong to the project and apply to all of its cards. */
+/** Edits the project's keywords, which apply to all of its cards. */
 export function ProjectKeywords({ slug, keywords = [] }: { slug: string; keywords?: string[] }) {
   const save = async (change: ProjectChange) => {
     await server.project.updateMeta.mutate({ slug, ...change });

@@ -22,7 +22,10 @@ export function useFileDrop(onFiles: (files: readonly File[]) => void) {
   };
 }
 
-/** If a file is dropped outside of the drop area, the browser would open it and the user would lose their text. */
+/**
+ * Ignores files that are dropped outside of a drop area. Otherwise the browser would open them, and the user would lose
+ * their text.
+ */
 export function useStrayDropGuard(): void {
   useEffect(() => {
     const ignore = (event: DragEvent) => {

@@ -9,7 +9,7 @@ import { longCall, rpc } from "../../kit/rpc.js";
 import { useAction } from "../../kit/use-action.js";
 import type { ClaudeUpdateStatus } from "./update-status.js";
 
-/** After each of these, the caller continues. */
+/** What the user decided. The caller continues in each case. */
 export type UpdateOutcome = "upgraded" | "dismissed" | "skipped";
 
 export interface ClaudeUpdateDialogProps

@@ -68,7 +68,9 @@ export async function settleCompletion(
   if (result.ok) await refreshed;
 }
 
-/** Null if the card shouldn't be completed. */
+/**
+ * Asks for the card's time, and returns the request that completes the card. Null if the card shouldn't be completed.
+ */
 async function inputWithTime(slug: string, taskId: string, waits: boolean): Promise<ApproveInput | null> {
   const answer = await askForTime(slug, taskId);
   if (answer === "cancelled") return null;

@@ -4,11 +4,11 @@ import { confirmCompleteNow } from "./ask-while-working.js";
 
 const LOGGING = "log time ";
 
-/** Also the key of the notice that the card wasn't completed. */
+/** The name of a running completion, and the key of the notice that the card wasn't completed. */
 export const completionName = (cardId: string) => `complete ${cardId}`;
 /** The key of the notice that a card was moved to Done without merging. Completing the card makes that outdated. */
 export const unmergedName = (cardId: string) => `unmerged ${cardId}`;
-/** Also the key of the notice that the card's time wasn't logged. */
+/** The name under which a card's time is logged, and the key of the notice that it wasn't logged. */
 export const timeLogName = (cardId: string) => LOGGING + cardId;
 
 interface Completion {

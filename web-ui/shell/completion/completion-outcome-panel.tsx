@@ -34,7 +34,7 @@ export function CompletionOutcomePanel(props: CompletionOutcomePanelProps) {
   const outcome = completionOutcome(result);
   if (!outcome) return null;
   const { followUps } = outcome;
-  // Only a card that isn't completed yet has such a follow-up, which makes the text a question.
+  // Follow-ups that complete the card only exist while it isn't completed yet. The text is then a question.
   const isQuestion = followUps.some(({ kind }) => kind === "approve");
   return (
     <div
@@ -79,7 +79,7 @@ export function CompletionOutcomePanel(props: CompletionOutcomePanelProps) {
   );
 }
 
-/** In a low or enlarged window, it comes below what is in view. */
+/** Scrolls the panel into view. In a low or enlarged window, it appears below the visible part. */
 const showWhole = (panel: HTMLElement | null) => panel?.scrollIntoView({ block: "nearest" });
 
 /** Sends each decision together with the earlier ones. */

@@ -120,8 +120,8 @@ function describeMergeOf(
   { merged = [], push }: Extract<ApproveResult, { ok: true }>,
   { slug }: ApproveInput,
 ): string {
-  // The bar has already loaded this status. If the branch exists on a remote and nobody has pushed since, the merge
-  // isn't there yet.
+  // The bar has already loaded this status. `isSentUp` is only a boolean if the branch exists on a remote. Unless the
+  // completion has pushed, the merge isn't there yet.
   const here = pageCache.project.gitStatus.getData({ slug });
   const hasRemote =
     typeof here?.isSentUp === "boolean" && merged.some(({ branch }) => branch === here.branch);

@@ -20,7 +20,7 @@ export function completionOutcome(result: ApproveResult | null | undefined): Com
 function followUpsOf(result: ApproveResult): FollowUp[] {
   if (result.ok) {
     const { push } = result;
-    // A protected branch would refuse the push again.
+    // Only offer another push after these failures, because a protected branch would refuse it again.
     if (push?.state !== "rejected" && push?.state !== "failed") return [];
     return [{ kind: "retryPush", label: `Fetch and send '${push.branch}' up`, branch: push.branch }];
   }

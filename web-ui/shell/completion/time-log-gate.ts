@@ -24,7 +24,10 @@ export interface GateDecision {
   notLogged: string | null;
 }
 
-/** Never prevents a card from being completed. If something can't be checked, the user only gets a notice. */
+/**
+ * Decides whether to ask for a card's time. If something can't be checked, the card can still be completed, and the
+ * user gets a notice.
+ */
 export async function timeLogGateDecision(
   fetchDestinations: () => Promise<Destinations>,
   cachedDestinations: () => Destinations | undefined,

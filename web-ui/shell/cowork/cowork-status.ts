@@ -25,7 +25,7 @@ export function coworkItemStatus(item: Item, card?: LinkedCardStatus | null): Co
   if (item.status === "failed") return "failed";
   if (item.isUnseen) return "needs-you";
   if (!card) return itemStatus(item.status);
-  // A request to the developers waits for them, whatever column its card is in.
+  // A request to the developers waits for them and not for the user, whatever column its card is in.
   return item.type === "dev" && !isClosed(card) ? "running" : cardStatus(card);
 }
 

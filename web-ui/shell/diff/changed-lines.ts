@@ -48,7 +48,7 @@ class SignWidget extends WidgetType {
   }
 }
 
-/** What a changed line has at its start. */
+/** The tint and the sign of a changed line. */
 const marks = {
   "+": [
     Decoration.line({ class: "cm-changedLine" }),

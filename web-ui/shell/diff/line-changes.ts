@@ -27,7 +27,7 @@ export function lineChanges(a: readonly string[], b: readonly string[]): LineCha
     .filter(({ fromA, toA, fromB, toB }) => fromA < toA || fromB < toB);
 }
 
-/** Returns the same changes without the empty text after the last line break, which isn't a line. */
+/** Returns the changes without the empty text after the last line break, which isn't a line. */
 export function withoutEmptyLastLine(
   changes: readonly LineChange[],
   a: readonly string[],

@@ -2,7 +2,7 @@
 const PART_LINES = 100;
 const TAB_COLUMNS = 4;
 const PLAIN_LINE = /^[ -~]*$/;
-/** From this character on, scripts have characters that are two columns wide. */
+/** Characters from this one on can be two columns wide. */
 const FIRST_WIDE = "\u1100";
 
 export interface PatchRows {

@@ -17,7 +17,10 @@ import {
 } from "@codemirror/view";
 import { lastPress } from "../terminal/last-press.js";
 
-/** Longer than anybody waits. The editor ends this mode itself when the user presses any other key. */
+/**
+ * How long Tab leaves the editor: longer than anybody waits, because the editor ends this mode itself when the user
+ * presses any other key.
+ */
 const UNTIL_TYPED_MS = 2 ** 40;
 
 /**

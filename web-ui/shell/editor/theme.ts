@@ -49,7 +49,7 @@ const look = EditorView.theme({
     borderColor: "var(--color-hairline)",
   },
   ".cm-panel.cm-search": { fontFamily: "var(--font-sans)", padding: "0.375rem 0.5rem" },
-  // Set on the controls themselves, because their default is only a part of the editor's own font size.
+  // Set on the controls themselves, because their default size is a fraction of the editor's font size.
   ".cm-panel .cm-textfield, .cm-panel .cm-button, .cm-panel.cm-search label": { fontSize: "0.8125rem" },
   ".cm-panel.cm-search label": { display: "inline-flex", alignItems: "center", gap: "0.25rem" },
   ".cm-panel.cm-search [name=close]": { fontSize: "1rem" },
@@ -77,7 +77,7 @@ const look = EditorView.theme({
     color: "var(--text-color-muted)",
     fontFamily: "var(--font-sans)",
   },
-  // Not every machine has a font with this character.
+  // Removes the default symbols, because not every machine has a font with them.
   ".cm-collapsedLines::before, .cm-collapsedLines::after": { content: "none" },
   ".cm-collapsedLines:is(button)": {
     display: "block",

@@ -51,7 +51,7 @@ export function EmailWorkflow(props: EmailWorkflowProps) {
     knowledge: props.initialKnowledgeSlugs,
     input: props.initialInput,
   };
-  // Something else, such as another window, is drafting this mail. It ends when the item's status changes.
+  // The mail is being drafted elsewhere, for example in another window. Shows that until the item's status changes.
   return initialItem?.status === "working" ? (
     <Frame asPage={asPage} onClose={onClose}>
       <Drafting />
@@ -81,7 +81,7 @@ function OpenWorkflow({ begin, asPage, onOpen, onClose, onSaved }: OpenWorkflowP
   const { isDrafting, isSaving, error, isAsking } = useKeptState(workOf(place), (now) => now);
   const config = rpc.config.get.useQuery().data;
   const hasGmail = config !== undefined && isIntegrationEnabled(config, "gmail");
-  // Until the configuration is loaded, an answer stays an answer.
+  // Answering needs Gmail. Until the configuration is loaded, assume that Gmail is connected.
   const mode = config && !hasGmail ? "compose" : modeOf(begin);
   const fields = mail.value;
   const isShown = useIsShown();

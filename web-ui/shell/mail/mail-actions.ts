@@ -27,7 +27,7 @@ export async function draftMail({ place, mode, fields, suggested }: MailToDraft)
   const work = workOf(place);
   if (work.get().isDrafting || !canDraft(fields, mode)) return;
   const { recipients, instruction, tone, thread, itemId } = fields;
-  // Only for an answer, the user sees which projects' knowledge the agent gets.
+  // A new mail uses no project's knowledge, because the user only sees the selected projects when answering.
   const knowledge = mode === "reply" ? fields.knowledge : [];
   const entry = mailDrafts.entryOf(place);
   work.change({ isDrafting: true, error: null });

@@ -52,8 +52,8 @@ export interface MailToBegin {
 export type MailMode = "compose" | "reply";
 
 /**
- * By `place`, which identifies the mail. Each mail of a thread has its own, so that the text for one doesn't show for
- * the next.
+ * What the user has typed for each mail, by its `place`. Each mail of a thread has its own, so that the text for one
+ * doesn't show for the next.
  */
 export const mailDrafts = new DraftKind<MailFields>("mail", { startsSomething: true });
 
@@ -61,7 +61,7 @@ const NEW_MAIL = "new";
 const works = new Map<string, KeptState<MailWork>>();
 const IDLE: MailWork = { isDrafting: false, isSaving: false, error: null, isAsking: false };
 
-/** Returns the `place` of the mail that the user opens. It still contains what they left there. */
+/** Returns the `place` of the mail that the user opens, where their unfinished texts are kept. */
 export function openMail(begin: MailToBegin): string {
   const place = placeOf(begin);
   const { item } = begin;
@@ -94,7 +94,7 @@ function placeOf({ item, thread }: MailToBegin): string {
   if (drafted) return drafted.object;
   for (let count = 1; ; count++) {
     const place = `item ${item.id} ${count}`;
-    // The mail that was started here has been drafted again, and now belongs to another item.
+    // Skip a place whose mail has been drafted again, because that mail now belongs to another item.
     if (mailDrafts.entryOf(place).edits.typed.itemId === undefined) return place;
   }
 }
@@ -192,7 +192,7 @@ export function withBody(draft: EmailDraft, body: string): EmailDraft {
   return { ...draft, body, bodyHtml: undefined };
 }
 
-/** Returns the fields of the request that the user has changed. The finished draft is none of them. */
+/** Returns the fields of the request that the user has changed. Ignores changes to the draft. */
 export function changedRequest(fields: MailFields, begun: MailFields): (keyof MailFields)[] {
   const { recipients, instruction, tone, thread, knowledge } = fields;
   return changedNames({ recipients, instruction, tone, thread, knowledge }, begun);

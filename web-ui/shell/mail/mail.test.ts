@@ -102,7 +102,7 @@ describe("an unfinished mail", () => {
     release(item("a1", { output: DRAFT }));
     await drafting;
     expect(reply().get()).toMatchObject({ isAsking: false, itemId: "a1", draft: DRAFT });
-    // Also from Cowork's list, with the user's corrections.
+    // The mail also opens from Cowork's list, with the user's corrections.
     mail.change({ draft: withBody(DRAFT, "Done!") });
     expect(open({ item: item("a1", { output: DRAFT }) }).get().draft?.body).toBe("Done!");
   });

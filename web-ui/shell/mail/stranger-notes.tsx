@@ -9,8 +9,8 @@ interface StrangerNotesProps {
 }
 
 /**
- * Warns if a recipient isn't a client of one of these projects, because the mail may contain what the team knows about
- * another client.
+ * Warns about recipients who aren't clients of a selected project, because the mail may contain what the team knows
+ * about that project's client.
  */
 export function StrangerNotes({ to, projects }: StrangerNotesProps) {
   const settled = useSettled(to);

@@ -46,7 +46,10 @@ interface SavedDirPickerProps extends Pick<DirPickerProps, "label" | "placeholde
   text: ReturnType<typeof useSavedText>;
 }
 
-/** The same for a form that saves each field by itself. The typed text is saved even if Escape closes the form. */
+/**
+ * Like `DirPicker`, but for a form that saves each field by itself. The typed text is saved even if Escape closes the
+ * form.
+ */
 export function SavedDirPicker({ text, ...names }: SavedDirPickerProps) {
   const onKeyDown = ({ key, nativeEvent, currentTarget }: KeyboardEvent<HTMLElement>) => {
     // Leaving the field saves it, as in the fields around it.

@@ -5,7 +5,7 @@ import { rpc } from "../../kit/rpc.js";
 import { useAction } from "../../kit/use-action.js";
 
 interface NewFolderRowProps {
-  /** Undefined until a folder is listed. */
+  /** The folder that will contain the new one. Undefined until it is loaded. */
   parent: string | undefined;
   onMade: (path: string) => void;
   onClose: () => void;

@@ -5,12 +5,15 @@ type ShowcaseClient = Pick<RpcOutputs["board"]["listShowcaseSlugs"][number], "sl
 type ClientBrand = Pick<RpcOutputs["brand"]["list"][number], "client_slug" | "name">;
 
 export interface ClientOption {
-  /** The client's name in addresses. The names of some brands can't be used there. */
+  /** The client's name in the form that addresses need. */
   client_slug: string;
   name: string | null;
 }
 
-/** Returns all clients for whom something was published, or whose brand is known. */
+/**
+ * Returns all clients for whom something was published, or whose brand is known. Leaves out brands whose name can't be
+ * used in an address.
+ */
 export function clientOptions(
   showcase: readonly ShowcaseClient[],
   brands: readonly ClientBrand[],

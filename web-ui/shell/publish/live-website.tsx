@@ -1,7 +1,7 @@
 import { ExternalLink } from "../../kit/external-link.js";
 import { cloudRead, rpc } from "../../kit/rpc.js";
 
-/** Says beside a published design that its live website is another matter. Nothing if there is none. */
+/** Says next to a published design that publishing doesn't change the live website. Shows nothing if there is none. */
 export function LiveWebsite({ siteId }: { siteId: string | undefined }) {
   const { data } = rpc.coworker.listDeployedSites.useQuery(undefined, {
     ...cloudRead,

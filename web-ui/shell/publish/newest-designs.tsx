@@ -13,7 +13,10 @@ export function useNewestDesigns() {
   return {
     /** Undefined if they aren't loaded. */
     designs: query.error ? undefined : query.data,
-    /** Loading can take some seconds. An empty list would look as if there were no designs. */
+    /**
+     * Show this while it is true. Loading can take some seconds, and an empty list would look as if there were no
+     * designs.
+     */
     isLoading: query.isFetching && query.data === undefined,
     failure: failure && <Unread text={failure} onTryAgain={() => void query.refetch()} />,
   };
@@ -36,7 +39,9 @@ interface NamedDesign {
   name: string;
 }
 
-/** Contains the title, because a client may have several designs: "Landing page · Acme". */
+/**
+ * Returns the client's name after the design's title, because a client may have several designs: "Landing page · Acme".
+ */
 export function designName({ title, name }: NamedDesign): string {
   return title && title !== name ? `${title} · ${name}` : name;
 }

@@ -16,7 +16,7 @@ export async function publishDesign(
   const input = { ...card, ...request, previewTitle: title || undefined, author: author || undefined };
   const published = await server.board.publishPreview.mutate(input, longCall);
   void refreshCards();
-  // The client's next design gets another number, and the client may be new.
+  // Load these again, because the client's next design gets another number, and the client may be new.
   void pageCache.board.nextClientVersion.invalidate();
   void pageCache.board.listShowcaseSlugs.invalidate();
   return published;

@@ -67,7 +67,7 @@ export function PublishPreviewDialog(props: PublishPreviewDialogProps) {
     draft.discard();
     changeAccess(UNTYPED_ACCESS);
   };
-  // Not stored with the draft, because by then another version may be the one to replace.
+  // Not stored with the draft, because another version may be the current one when the user returns.
   const [mode, setMode] = useState<PublishRequest["mode"]>("new");
 
   const cloudName = useMyCloudName();
@@ -283,7 +283,8 @@ interface RepoBlockedProps {
 
 function RepoBlocked({ reason, canOverride, isSiteLive }: RepoBlockedProps): ReactNode {
   const box = useRef<HTMLDivElement>(null);
-  // The dialog is longer than many windows, and the user is looking at its top or at the button.
+  // Scrolls the reason into view. The dialog is longer than many windows, and the user is looking at its top or at the
+  // button.
   useEffect(() => {
     box.current?.scrollIntoView({ block: "nearest" });
   }, []);

@@ -49,7 +49,10 @@ export function isRepoBlockedError(message: string): boolean {
   return message.toLowerCase().includes("did not reach the shared repo");
 }
 
-/** The design is only added later by itself if the user lacked write access to the repository. */
+/**
+ * Whether the user may publish without the repository. The design is only added there later if write access was
+ * missing.
+ */
 export function canOverrideRepoBlock(error: unknown): boolean {
   return Object(causeOf(error).push).code === "no-access";
 }

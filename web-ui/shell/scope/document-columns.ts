@@ -1,4 +1,4 @@
-/** The text of a PDF uses spaces to separate the columns of a table. */
+/** Whether a line belongs to a table. The text of a PDF uses spaces to separate columns. */
 const isRow = (line: string) => line.includes("  ");
 
 /** Removes the spaces that all rows have in common, because the pane is narrower than a page. */

@@ -39,7 +39,7 @@ export function classifyScopeSaveError(error: unknown): Exclude<ScopeSaveFailure
   }
 }
 
-/** For a save that shows its failure in a single sentence. */
+/** Returns the failure as a single sentence, and whether to load the scope again. */
 export function scopeSaveErrorNotice(
   error: unknown,
   doc: ScopeDocument,

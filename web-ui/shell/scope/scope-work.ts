@@ -82,7 +82,7 @@ interface ProjectScope {
 
 const scopes = new Map<string, ProjectScope>();
 
-/** Keeps what was read and corrected for the next page. */
+/** Keeps what Claude has read and what the user has corrected for the next page. */
 const drawer = new UnsavedStorage("scopes", () =>
   [...scopes].flatMap(([name, scope]) => {
     const value = leftOf(scope);
@@ -126,7 +126,7 @@ watchPageEnd({ isAtRisk: () => [...scopes.values()].some(({ work }) => work.get(
 
 const discardedKey = (slug: string) => `scope draft ${slug}`;
 
-/** The user can undo this, because Claude took minutes to read the document. */
+/** Discards what Claude found in a document. The user can undo this, because reading it took minutes. */
 export function discardDraft(slug: string): void {
   const work = scopeWorkOf(slug);
   const { draft } = work.get();
@@ -219,7 +219,7 @@ export function reviewOfSaved(slug: string, { doc, fileName, version }: SavedSco
 const isSameVersion = (base: ReviewBase, { doc, version }: Pick<SavedScope, "doc" | "version">) =>
   base.baseVersion === version && isSameScope(base.doc, doc);
 
-/** A document that was just read is always worth saving. */
+/** Whether there is something to save. This is always so for a document that was just read. */
 export function isEdited({ base, doc }: ReviewWork): boolean {
   return base.baseVersion === null || !isSameScope(doc, base.doc);
 }
@@ -238,7 +238,10 @@ export function discardEdits(review: ReviewState): void {
 
 let undos = 0;
 
-/** For changes that delete texts. The notice stays until the next edit, because undoing would revert that edit too. */
+/**
+ * Makes a change that deletes texts, and shows a notice that offers to undo it. The notice disappears at the next edit,
+ * because undoing would revert that edit too.
+ */
 export function withUndo(review: ReviewState, message: string, change: () => void): void {
   const { doc, merges, blocked } = review.get();
   endUndo(review);
@@ -275,7 +278,7 @@ function saveWith(slug: string, review: ReviewState, file: StoredScopeFile | und
   return saveReview(slug, review);
 }
 
-/** Returns true if the cloud has saved the scope. That ends the review. */
+/** Saves the scope with the user's changes. Returns true if the cloud has stored it, which ends the review. */
 export async function saveReview(
   slug: string,
   review: ReviewState,
@@ -327,7 +330,7 @@ function startOver(slug: string, review: ReviewState): void {
     review.change({ isSaving: false });
     return;
   }
-  // The undo would replace a colleague's text with an older one.
+  // Removes the offer to undo, because that would replace a colleague's text with an older one.
   endUndo(review);
   review.change(
     untouched(scope ? { doc: scope.doc, fileName: scope.fileName, baseVersion: scope.version } : base),

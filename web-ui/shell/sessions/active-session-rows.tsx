@@ -19,7 +19,7 @@ import { SessionRow } from "./session-row.js";
 import type { ActiveSession } from "./session-snapshot.js";
 
 export interface ActiveSessionRowsProps {
-  /** The card in the main area. */
+  /** The open card, otherwise the card of the active terminal. */
   activeTaskId: string | null;
   onNavigate: (projectId: string, taskId: string) => void;
 }

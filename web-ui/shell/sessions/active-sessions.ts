@@ -83,7 +83,7 @@ function lastVisit(): ActiveSession[] {
 
 let kept: readonly ActiveSession[] | undefined;
 
-/** Stores a new response for the next visit. Several components pass the same one. */
+/** Stores a response for the next visit. Does so only once, although several components pass the same response. */
 function keep(sessions: readonly ActiveSession[]): void {
   if (sessions === kept) return;
   if (!kept) window.addEventListener("pagehide", save);

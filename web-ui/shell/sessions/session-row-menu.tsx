@@ -67,7 +67,7 @@ export function SessionRowMenu(props: SessionRowMenuProps) {
         aria-label={`Actions for ${row.taskTitle}`}
         trigger={point}
         onClose={onClose}
-        // The columns are only loaded after the menu has opened, so its first height is too small.
+        // Reserves the full height, because the columns are only loaded after the menu has opened.
         heightRem={MENU_HEIGHT_REM}
         className="max-w-72 min-w-48"
       >

@@ -14,7 +14,7 @@ import { backgroundWorkLabel, sessionStatus } from "./session-status.js";
 
 export interface SessionRowProps {
   row: ActiveSession;
-  /** Whether the main area shows this session. */
+  /** Whether the session's card or terminal is open. */
   isOpen: boolean;
   /** False if a heading above the row already names the project. */
   namesProject: boolean;

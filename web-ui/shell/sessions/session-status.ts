@@ -34,7 +34,7 @@ export function sessionStatus({
   }
 }
 
-/** Describes what an agent left running. Null if there is nothing. */
+/** Describes what an agent has running in the background. Null if there is nothing. */
 export function backgroundWorkLabel(
   work: { count: number; shellOnly?: boolean | undefined } | undefined,
 ): string | null {
@@ -44,7 +44,7 @@ export function backgroundWorkLabel(
     : `${counted(work.count, "agent")} working`;
 }
 
-/** Returns what the row's menu offers besides renaming and hiding. */
+/** Returns whether the row's menu offers to pause or complete the session. */
 export function sessionRowActions({
   kind,
   state,

@@ -3,8 +3,8 @@ import type { TerminalAnswer, TerminalQuestion } from "./terminal-stream.js";
 const LIMIT_MS = 30_000;
 
 /**
- * Sends a request of its own. Together with the page's other requests, a history of several megabytes would have to
- * wait for them.
+ * Requests a terminal's output. Doesn't combine this request with the page's other ones, because a history of several
+ * megabytes would have to wait for them.
  */
 export async function askTerminalBuffer(
   taskId: string,

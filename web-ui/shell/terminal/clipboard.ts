@@ -3,14 +3,17 @@ import { decodeOsc52Payload, isCopyableText, offerToClipboard, writeToClipboard 
 import { notifyTerminalCopy } from "./selection-registry.js";
 import { terminalKeyAction } from "./terminal-keys.js";
 
-/** The selection keeps changing while the user drags the mouse. */
+/** How long the selection must stay the same, because it keeps changing while the user drags the mouse. */
 const SELECTION_PAUSE_MS = 600;
 
 const isMac = /mac/i.test(navigator.platform);
 
 interface ClipboardOptions {
   terminalId: string;
-  /** Whether the output that the emulator is processing has just been written by the program. */
+  /**
+   * Whether the output that the emulator is processing is new. Old output is also written again, for example after a
+   * reload, and must not change the clipboard.
+   */
   isLive(): boolean;
   onCopy(text: string): void;
 }

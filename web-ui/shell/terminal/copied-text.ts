@@ -3,7 +3,7 @@ import { showToast, withdrawToast } from "../../kit/toast-store.js";
 
 /** The maximum length of a clip. */
 const MAX_COPY_CHARS = 262_144;
-/** The length of as many bytes in Base64. */
+/** The length of `MAX_COPY_CHARS` bytes in Base64. */
 const MAX_ENCODED_CHARS = 349_530;
 
 /** Whether a text is worth keeping as a clip. */
@@ -28,15 +28,15 @@ export function decodeOsc52Payload(payload: string): string | null {
 
 const OFFER = "copied in a terminal";
 
-/** Doesn't wait for the result. */
+/** Copies a text without waiting for the result. */
 export function writeToClipboard(text: string, onRefused = () => {}): void {
   // Missing on pages that come from another machine without encryption.
   navigator.clipboard?.writeText(text).then(() => withdrawToast(OFFER), onRefused);
 }
 
 /**
- * For a text that is copied without a key press, which most browsers refuse. Then offers a button, otherwise the next
- * paste would insert an older text.
+ * Copies a text without a key press. Most browsers refuse that, so this then offers a button. Otherwise the next paste
+ * would insert an older text.
  */
 export function offerToClipboard(text: string): void {
   writeToClipboard(text, () =>

@@ -1,7 +1,10 @@
 /** Keys that are held for others and do nothing alone. */
 const MODIFIERS = new Set(["Shift", "Control", "Alt", "AltGraph", "Meta"]);
 
-/** Starts with "none". A screen reader keeps its keys to itself, so its user may get somewhere without any press. */
+/**
+ * The kind of the last key press or click. "none" until the first one. It may stay "none" for users of a screen reader,
+ * because the page doesn't get the keys that the reader handles.
+ */
 let last: "none" | "pointer" | "tab" | "key" = "none";
 
 if (typeof window !== "undefined") {

@@ -136,7 +136,10 @@ export class LiveTerminal {
     if (fitEmulator(this.element, this.emulator)) this.claimSize();
   }
 
-  /** A terminal has only one size: that of the window in which the user last clicked or typed. */
+  /**
+   * Reports this view's size to the server. A terminal has only one size, which should be that of the window where the
+   * user works.
+   */
   private claimSize(): void {
     const { cols, rows } = this.emulator.terminal;
     this.link.reportSize(cols, rows);

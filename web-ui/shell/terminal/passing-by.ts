@@ -18,8 +18,8 @@ type KeyPress = Pick<KeyboardEvent, "type" | "key" | "code" | "repeat">;
 export class PassingBy {
   private isPassing = false;
   /**
-   * Whether nobody has used the terminal yet, or the user left it by keyboard. After answering a dialog, they are still
-   * working here.
+   * Whether nobody has used the terminal yet, or the user left it by keyboard. Stays false if a dialog took the focus,
+   * because the user is still working here after answering it.
    */
   private isNew = true;
   private hasFocus = false;
@@ -27,7 +27,7 @@ export class PassingBy {
 
   constructor(private readonly onChange: (use: KeyboardUse) => void) {}
 
-  /** `from` is null if the whole window got the focus back. */
+  /** Call this when the terminal gets the focus. `from` is null if the whole window got it back. */
   arrive(from: EventTarget | null): void {
     this.pressed.clear();
     const press = lastPress();
@@ -37,18 +37,18 @@ export class PassingBy {
     this.tell();
   }
 
-  /** The terminal has lost the focus, for whatever reason. */
+  /** Call this when the terminal loses the focus, for whatever reason. */
   lose(): void {
     this.hasFocus = false;
     this.tell();
   }
 
-  /** The user leaves the terminal with Tab, or with the key for leaving. */
+  /** Call this when the user leaves the terminal with Tab, or with the key for leaving. */
   leave(): void {
     this.isNew = true;
   }
 
-  /** The user has typed, pasted or clicked something. */
+  /** Call this when the user has typed, pasted or clicked something. */
   stay(): void {
     if (!this.isPassing) return;
     this.isPassing = false;

@@ -6,7 +6,7 @@ const SCROLLED_SHARE = 50 / 120;
 interface ReadBackEvents {
   /** Requests the history. Once it is in the emulator, `show` must be called. */
   begin(): void;
-  /** The user is back at the end. */
+  /** Called when the user is back at the end. */
   end(): void;
 }
 
@@ -18,7 +18,7 @@ export class ReadBack {
   /** How many lines to scroll once the history is there. */
   private lines = 0;
   private watch: IDisposable | null = null;
-  /** How many rows of the program's screen were filled before. */
+  /** How many rows of the program's screen were filled before the history was shown. */
   private filledBefore = 0;
   /** Whether the whole history is visible, so that the user can't scroll back to its end. */
   private isWhole = false;

@@ -1,6 +1,6 @@
 import type { Terminal } from "@xterm/xterm";
 
-/** A working agent redraws its spinner several times per second. */
+/** How long the screen must stay the same. A working agent redraws its spinner several times per second. */
 const STILL_MS = 800;
 
 /**
@@ -15,7 +15,10 @@ export function readNewLines(terminal: Terminal): () => void {
   region.setAttribute("role", "log");
   terminal.element?.append(region);
 
-  /** What was on the screen before. Empty until a new or newly wrapped screen has settled, which nobody wants to hear whole. */
+  /**
+   * The lines that were on the screen before. Empty until a new or resized screen has settled, because nobody wants to
+   * hear all of it.
+   */
   let known = linesOf(terminal);
   let timer = 0;
   const look = () => {
@@ -31,7 +34,8 @@ export function readNewLines(terminal: Terminal): () => void {
   };
   const following = [
     terminal.onWriteParsed(() => {
-      // Put off while an agent works, the first look would take its answer for a part of that screen.
+      // Don't delay the first check of a new screen. While an agent works, that would go on until it has answered, and
+      // the answer would count as a part of the old screen.
       if (known.length > 0 || timer === 0) wait();
     }),
     terminal.onResize(() => {
@@ -47,7 +51,7 @@ export function readNewLines(terminal: Terminal): () => void {
   };
 }
 
-/** An agent may say the same twice. */
+/** Returns the lines that weren't there before. Counts repeated lines, because an agent may say the same twice. */
 function linesAdded(before: readonly string[], now: readonly string[]): string[] {
   const left = [...before];
   return now.filter((line) => {

@@ -1,7 +1,7 @@
 import type { Terminal } from "@xterm/xterm";
 
 const AFTER_SCROLL_MS = 16;
-/** One movement of the wheel takes a while. */
+/** Longer than after scrolling, because one movement of the wheel goes on for a while. */
 const AFTER_WHEEL_MS = 80;
 
 /**

@@ -31,7 +31,9 @@ export class ScreenWriter {
     });
   }
 
-  /** For the saved output of a terminal that no longer exists. It is the last megabyte of the output, not a screen. */
+  /**
+   * Shows the saved output of a terminal that no longer exists. That is the last megabyte of the output, not a screen.
+   */
   async replaceByOutput(output: string): Promise<void> {
     this.screens += 1;
     const mine = this.screens;

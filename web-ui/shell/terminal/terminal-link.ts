@@ -10,12 +10,12 @@ import {
 import { HeldKeys, inputPieces } from "./typed-text.js";
 
 const POLL_MS = 1_000;
-/** With a connection, hardly anything can be missed. */
+/** Polls less often with a connection, because hardly anything can be missed then. */
 const CONNECTED_POLL_MS = 5_000;
 /** How long a new connection waits for confirmation that the program accepts keys. */
 const LONGEST_DOUBT_MS = 1_000;
 
-/** A restart of the server takes less time. */
+/** How long a connection must be missing before the user is told. A restart of the server takes less time. */
 const CUT_OFF_MS = 5_000;
 
 /** Reports of the focus and the mouse. Nobody typed them, and they are useless later. */

@@ -8,8 +8,8 @@ type DataFrame = Pick<Extract<TerminalFrame, { type: "data" }>, "data" | "offset
 
 /**
  * - `screen`: everything, from the start
- * - `rest`: what has come since; new frames wait for the answer
- * - `poll`: the same, but frames continue meanwhile
+ * - `rest`: what has come since `offset`; new frames wait for the answer
+ * - `poll`: like `rest`, but new frames are written in the meantime
  * - `history`: everything, with the lines that scrolled away in tmux
  */
 export interface TerminalQuestion {
@@ -77,7 +77,7 @@ export class TerminalStream {
   /** Starts over, for a new view, or if the server says that the shown output is no longer valid. */
   restart(): void {
     this.dropHeld();
-    // The answer may be older than what is shown.
+    // The answer may be older than what is shown, so something may be missing afterwards.
     this.isIncomplete = this.run !== null;
     this.askScreen();
   }
@@ -86,7 +86,7 @@ export class TerminalStream {
   opened(): void {
     this.isConnected = true;
     if (this.isReadingBack || this.isFlooded) return;
-    // The answer that is on its way may end before the first frame.
+    // The answer that is on its way may end before the first frame, so something may be missing between them.
     if (this.question?.kind === "screen") this.isIncomplete = true;
     else this.ask("rest");
   }
@@ -121,7 +121,7 @@ export class TerminalStream {
     return true;
   }
 
-  /** The next poll tries again. */
+  /** Call this if a request failed. The next poll tries again. */
   takeFailure(question: TerminalQuestion): void {
     if (question === this.question) this.question = null;
   }
@@ -205,7 +205,7 @@ export class TerminalStream {
   private replace(screen: TerminalAnswer): void {
     const { offset, run, alive } = screen;
     const isSameRun = run === this.run;
-    // We can't know from which program's start these frames were counted.
+    // Drop the waiting frames, because we can't know from which program's start they were counted.
     if (!isSameRun) this.dropHeld();
     this.run = run;
     this.isAlive = alive;

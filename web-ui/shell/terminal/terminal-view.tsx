@@ -59,7 +59,7 @@ export function TerminalView(props: TerminalViewProps) {
   const [isCutOff, setCutOff] = useState(false);
   /** Whether the user has typed although no program is running in this terminal. */
   const [isUnheard, setUnheard] = useState(false);
-  // Until then, a program that is still starting can receive the keys.
+  // Only reported after a while. Until then, the keys are kept for a program that is still starting.
   const isUnheardForLong = useHoldsFor(isUnheard, MAX_HOLD_MS);
   const files = useTerminalUpload(terminalId, (text) => live.current?.type(text));
 
@@ -71,7 +71,8 @@ export function TerminalView(props: TerminalViewProps) {
   const onIdleKey = useEffectEvent(() => (props.onIdleKey ? props.onIdleKey() : setUnheard(true)));
   const onKeyboard = useEffectEvent((use: KeyboardUse) => {
     setKeyboard(use);
-    // The user may have gone to press "Resume", and what they type after that arrives.
+    // Hides the notice when the user leaves the terminal. They may go to press "Resume", and what they type after that
+    // arrives.
     if (use === "none") setUnheard(false);
   });
   const onFile = useEffectEvent((file: File) => void files.upload(file));

@@ -12,7 +12,7 @@ export function valueTicks(values: readonly number[]): number[] {
   const rough = most / MAX_STEPS;
   const power = 10 ** Math.floor(Math.log10(rough));
   const round = power * ([1, 2, 2.5, 5].find((factor) => factor * power >= rough) ?? 10);
-  // There are no half commits: with smaller steps, two labels would show the same number.
+  // Whole numbers, such as commits, need whole steps. With smaller steps, two labels would show the same number.
   const step = values.every(Number.isInteger) ? Math.ceil(round) : round;
   return Array.from({ length: Math.ceil(most / step - 1e-9) + 1 }, (_, index) => index * step);
 }

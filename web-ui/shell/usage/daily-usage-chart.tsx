@@ -53,7 +53,7 @@ export function DailyUsageChart<Key extends string>(props: DailyUsageChartProps<
           xFormatter={xFormatter}
         />
       )}
-      {/* In a box of its own, because a table is never smaller than its rows. */}
+      {/* The table has a box around it, because a table can't be made smaller than its rows. */}
       <div className="sr-only">
         <table>
           <tbody>

@@ -24,7 +24,8 @@ export function ConnectionGate({ isReading, onConnected }: ConnectionGateProps) 
   const isConnected = data?.connected === true && !data.needsReauth;
   const hasPressed = useRef(false);
   const goOn = useEffectEvent(() => {
-    // A user who connects Gmail here wants to use it. While it is switched off, replies can't be saved.
+    // Also switch on the Gmail integration, because a user who connects Gmail here wants to use it. Without it, replies
+    // can't be saved.
     if (hasPressed.current) void enableGmail().catch(() => {});
     onConnected();
   });
@@ -32,7 +33,7 @@ export function ConnectionGate({ isReading, onConnected }: ConnectionGateProps) 
     if (isConnected) goOn();
   }, [isConnected]);
   useEffect(() => {
-    // When the user returns to this window, they have probably signed in on Google's page.
+    // Check the connection when the user returns to this window, because they have probably signed in on Google's page.
     const ask = () => void refetch();
     window.addEventListener("focus", ask);
     return () => window.removeEventListener("focus", ask);

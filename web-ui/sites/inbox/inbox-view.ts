@@ -67,7 +67,7 @@ export function labelIdsOf(threads: readonly InboxThread[]): string[] {
 }
 
 export interface ThreadGroup {
-  /** The project's slug. */
+  /** The project's slug. "__none" for threads without a project. */
   key: string;
   name: string;
   threads: InboxThread[];

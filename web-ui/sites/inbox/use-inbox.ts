@@ -56,7 +56,8 @@ export function useInbox() {
     setSelection((now) => select(now, threadId, { isRange, visible: ids }));
   }, []);
 
-  // The open thread stays open when it leaves the list, as a thread does that was read.
+  // Keep the open thread when it leaves the list, for example because it was read and the list only shows unread
+  // threads.
   const listed = threads.find(({ threadId }) => threadId === opened?.threadId) ?? opened ?? undefined;
   const { thread: active, conversation } = useConversation(listed);
 

@@ -25,7 +25,7 @@ export function LiveUrlCell({ site }: { site: Site }) {
     try {
       await changeSite(id, { liveUrl: typed });
     } catch (error) {
-      // If the field no longer exists, its text reports the error by itself.
+      // If the field no longer exists, `useSavedText` reports the error.
       if (isShown()) showToast(errorSentence(error), "error");
       throw error;
     }

@@ -19,7 +19,7 @@ export const EMPTY_REGISTRATION = {
 };
 export type Registration = typeof EMPTY_REGISTRATION;
 
-/** There is one form for each kind of source. */
+/** The unsent forms, by kind of source. */
 export const registrationDrafts = new DraftKind<Registration>("register-site", { startsSomething: true });
 
 const REGISTER = "register a site";
@@ -42,7 +42,7 @@ export async function registerSite(kind: SourceKind, draft: Draft<Registration>)
       return false;
     }
     void pageCache.coworker.listDeployedSites.invalidate();
-    // The user may have started with the next site in the meantime.
+    // Keep the form open if the user has started with the next site in the meantime.
     return !registrationDrafts.entryOf(kind).isUnsaved;
   });
   return isDone ?? false;

@@ -12,7 +12,7 @@ const STATUS = "site status";
 export async function changeSite(id: string, changes: SiteEdit, began?: object): Promise<void> {
   await server.dnaGit.updateSite.mutate({ id, ...changes, ...(began && { began }) }, longCall);
   const { listDeployedSites } = pageCache.coworker;
-  // A list that was requested before has the old values.
+  // Cancel a request that is still in progress, because its list has the old values.
   await listDeployedSites.cancel();
   listDeployedSites.setData(undefined, (sites) =>
     sites?.map((site) => (site.id === id ? { ...site, ...changes } : site)),

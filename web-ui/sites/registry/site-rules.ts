@@ -26,7 +26,7 @@ function searchSites(sites: readonly Site[], search: string): Site[] {
   );
 }
 
-/** Each status is at the position where it first occurs in the list. */
+/** Counts the sites of each status, in the order in which the statuses first occur. */
 function countSitesByStatus(sites: readonly Site[]): Map<string, number> {
   const counts = new Map<string, number>();
   for (const { status } of sites) {

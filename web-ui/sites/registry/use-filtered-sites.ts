@@ -2,7 +2,7 @@ import { useState } from "react";
 import { filterSites, type Site, type SiteFilter } from "./site-rules.js";
 
 const NOBODY: ReadonlySet<string> = new Set();
-/** A row has sixty elements, and there may be thousands of sites. */
+/** Only this many rows are drawn at first, because a row has sixty elements and there may be thousands of sites. */
 const DRAWN_AT_ONCE = 100;
 
 /**

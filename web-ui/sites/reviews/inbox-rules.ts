@@ -53,7 +53,7 @@ export function originOf(comment: ReviewComment, displayName: string): string {
     ? [displayName === LIVE_SITE ? "" : displayName, LIVE_SITE]
     : [displayName, `v${version}`];
   const answers = replies > 0 ? counted(replies, "reply", "replies") : "";
-  // Last, since the line ends where its room does.
+  // The quoted text comes last, because the line is cut off if it is too long.
   return [...origin, answers, place && `on "${place}"`].filter(Boolean).join(" · ");
 }
 

@@ -12,7 +12,7 @@ import { openBoardCard } from "../../shell/window-events.js";
 import { clientKeyOf, closingSummary, mergingSummary } from "./inbox-rules.js";
 import { inbox, select } from "./inbox-state.js";
 
-/** These actions continue when the user leaves the screen, and still report their result. */
+/** The actions in this file continue when the user leaves the screen, and still report their result. */
 
 export const requestWorkPrefix = (id: string) => `review request ${id} `;
 export const convertName = (id: string) => `review convert ${id}`;
@@ -53,7 +53,7 @@ export function replyTo(request: ReviewComment, kind: Reply): void {
       },
     });
     if (!hasArrived) {
-      // Only the response may have been lost. The new list then shows the reply.
+      // Read the list again. If only the response was lost, the list shows the reply.
       void refreshRequests();
       return;
     }
@@ -162,7 +162,7 @@ export async function closeRequests(asked: readonly string[]): Promise<void> {
   )
     return;
   await runOnceAtATime(CLOSING, async () => {
-    // A colleague may have closed some of them while the user was being asked.
+    // A colleague may have closed some of the requests while the user was being asked.
     const ids = asked.filter((id) => inbox.get().selected.has(id));
     const failures: { id: string; sentence: string }[] = [];
     for (const [index, id] of ids.entries()) {

@@ -176,7 +176,7 @@ function useDeploys(designId: string, post: PostToEditor, setFailure: DeployCont
       const change = isOnPage() ? refusalCause(error, "DESIGN_CHANGED") : null;
       if (change) return void askForOlder(input, String(change.exportedAt));
       const key = failureName(input.designId);
-      // An agent may have started anyway.
+      // Read the deploys again, because an agent may have started anyway.
       void cache.studio.deploys.invalidate({ designId: input.designId });
       if (isOnPage()) setFailure(errorSentence(error));
       else showToast(errorSentence(error), "error", { sticky: true, key });

@@ -29,7 +29,10 @@ export interface FrameMessage {
   data: unknown;
 }
 
-/** Null if the message isn't from the editor, because any page may post messages to this one. */
+/**
+ * Returns a message from the editor. Null if it comes from anywhere else, because any page may post messages to this
+ * one.
+ */
 export function editorMessage(
   { origin, source, data }: FrameMessage,
   editorOrigin: string,

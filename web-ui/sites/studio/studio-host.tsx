@@ -22,7 +22,7 @@ const isSilent = (found: RpcOutputs["studio"]["editorBase"] | undefined): boolea
 
 /** Shows the editor of the design studio in a frame. */
 export function StudioHost(props: StudioHostProps) {
-  // Polls while a studio is still starting.
+  // Polls while the user's own studio doesn't respond, because it may still be starting.
   const { data, error, refetch } = rpc.studio.editorBase.useQuery(undefined, {
     trpc: longCall,
     refetchInterval: ({ state }) => (isSilent(state.data) ? LOOK_AGAIN_MS : false),

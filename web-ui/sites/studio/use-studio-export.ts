@@ -77,7 +77,7 @@ export function useStudioExport(
   const republish = useAction(rpc.studio.republishDesign, {
     trpc: longCall,
     onDone({ url, version, siteAlert }, { designId }) {
-      // Comments belong to a version, and the card now has the new one.
+      // Read the review again, because comments belong to a version, and the card now has a new one.
       void cache.studio.reviewIdentity.invalidate({ designId });
       void refreshCards();
       onPublished({ designId, url, version });

@@ -42,7 +42,7 @@ function ask(url: URL, isAtHome: boolean, signal: AbortSignal): Promise<Incoming
   });
 }
 
-/** Null if the image is empty or too large. */
+/** Returns the downloaded image. Null if it's empty or too large. */
 async function read(response: IncomingMessage): Promise<Uint8Array | null> {
   const chunks: Uint8Array[] = [];
   let length = 0;

@@ -2,7 +2,7 @@ import { log } from "../../../lib/log.js";
 import { DOCKER_TIMEOUT_MS, dockerHost } from "./host.js";
 import { CARD_LABEL, EMULATOR_LOG, emulatorName, linesOf, OWNER_LABEL } from "./labels.js";
 
-/** A card may get its emulator shortly before its session is recorded. */
+/** Spare newer emulators, because a card may get its emulator shortly before its session is recorded. */
 const MIN_SWEEP_AGE_MS = 600_000;
 
 /** Removes a card's emulator and everything that it created. Never throws. */

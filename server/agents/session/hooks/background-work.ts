@@ -39,10 +39,11 @@ export function holdBackgroundWork(
   return work && { ...work, heldSince: previous?.heldSince ?? now.toISOString() };
 }
 
-/** Checks whether a card still has to wait for this work. */
+/** Checks whether a card still has to wait for its agent's background work. */
 export function isBackgroundWorkLive(work: BackgroundWork | null | undefined, now: number): boolean {
   const isWithin = (time: string, limitMs: number) => {
-    // If the computer's clock was ahead at that time, the card would otherwise wait until the clock gets there again.
+    // A time in the future means that the computer's clock was ahead. The card must not wait until the clock gets there
+    // again.
     const ageMs = now - Date.parse(time);
     return ageMs >= 0 && ageMs <= limitMs;
   };

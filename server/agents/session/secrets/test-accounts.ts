@@ -9,7 +9,10 @@ const TEST_ACCOUNTS = {
     testAccounts.length > 0 ? `${JSON.stringify(testAccounts, null, 2)}\n` : "",
 };
 
-/** Null if the project has no test accounts. If the secrets can't be read, throws and keeps the old file. */
+/**
+ * Writes the file with the project's test accounts and returns its path. Null if the project has none. If the secrets
+ * can't be read, throws and keeps the old file.
+ */
 export function regenerateTestAccountsFile(slug: string): Promise<string | null> {
   return regenerate(slug, TEST_ACCOUNTS);
 }

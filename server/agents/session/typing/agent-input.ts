@@ -17,7 +17,7 @@ export type AgentInput =
 const isArrow = (row: string) => row.trimStart().startsWith("❯");
 const isRule = (row = "") => /^─{3,}$/.test(row.trim());
 
-/** The mark is at the very left, in place of the arrow. */
+/** The box starts with "!" at the very left, in place of the arrow, if it contains a line for the shell. */
 const isShellMark = (row: string) => /^!(?:\s|$)/.test(row);
 
 export function readAgentInput(screen: string): AgentInput {

@@ -16,7 +16,8 @@ export class PromptInBox {
   }
 
   /**
-   * Checks whether the whole prompt has arrived there, perhaps after other text. `text` can also be the newest output.
+   * Checks whether the whole prompt has arrived in the box, perhaps after other text. `text` is the text in the box, or
+   * the newest output.
    */
   hasArrived(text: string): boolean {
     const shown = comparableText(text);
@@ -27,7 +28,7 @@ export class PromptInBox {
   isStillIn(box: string): boolean {
     const shown = comparableText(box).replace(/…$/, "");
     if (shown.startsWith(PLACEHOLDER)) return true;
-    // A word or two may also be the agent's own suggestion.
+    // Compare a short text whole, because a word or two may also be the agent's own suggestion.
     if (shown.length < FITTING_CHARACTERS) {
       return shown !== "" && (this.prompt.startsWith(shown) || this.prompt.endsWith(shown));
     }

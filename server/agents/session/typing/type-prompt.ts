@@ -161,7 +161,10 @@ async function waitUntilShown(
   return "failed";
 }
 
-/** False if the agent has ended, or if a question has appeared, because Enter would answer it. */
+/**
+ * Presses Enter. Returns false without doing so if the agent has ended, or if a question has appeared, because Enter
+ * would answer it.
+ */
 async function pressEnter(terminal: TypingTerminal): Promise<boolean> {
   await terminal.endScrolling();
   const { kind } = terminal.look().input;
@@ -183,7 +186,7 @@ async function hasLeft(
     const { input, unchangedMs } = terminal.look();
     if (input.kind === "choice" || input.kind === "shell") return true;
     if (input.kind === "box" && (!inBox.isStillIn(input.text) || isMixed(input.text))) return true;
-    // While the screen is redrawn, there is no box for a moment.
+    // Only trust the second check without a box, because there is none for a moment while the screen is redrawn.
     if (input.kind === "none" && unchangedMs > 0) return true;
     const elapsedMs = Date.now() - start;
     if ((unchangedMs >= QUIET_MS && elapsedMs >= ENTER_AGAIN_AFTER_MS) || elapsedMs >= ENTER_LIMIT_MS) {

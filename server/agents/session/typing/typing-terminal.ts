@@ -34,7 +34,10 @@ export function holdsUnsentText(
   return brightTextInBox(screen, terminals.brightText(id)) !== "";
 }
 
-/** The terminal that had an id when somebody wanted to type there, and never the one that replaces it. */
+/**
+ * A terminal to type into. Notices if another terminal with the same id replaces it, because that one must not get the
+ * text.
+ */
 export class TypingTerminal {
   readonly id: string;
   /** Stops watching for a replacement. */
@@ -98,7 +101,7 @@ export class TypingTerminal {
     return wait(TICK_MS, { unref: true });
   }
 
-  /** While a person scrolls back in tmux, tmux gets the keys, and the screen doesn't change. */
+  /** Ends scrolling in tmux. While a person scrolls back, tmux gets the keys, and the screen doesn't change. */
   endScrolling(): Promise<void> {
     return this.terminals.endScrolling(this.id);
   }

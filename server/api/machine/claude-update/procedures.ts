@@ -41,7 +41,7 @@ export async function setPrefs(changes: Partial<ClaudeUpdatePrefs>): Promise<Cla
   return prefs;
 }
 
-/** An empty version undoes this. */
+/** Stops the notifications about a version. An empty version undoes this. */
 export function dismissVersion({ version }: { version: string }): Promise<ClaudeUpdatePrefs> {
   return writePrefs({ dismissedVersion: version || null });
 }

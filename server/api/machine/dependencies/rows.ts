@@ -20,7 +20,10 @@ export interface DependencyRow {
   isForTeams?: true;
 }
 
-/** Needed for a team's memory, rules, designs and sites. Other screens that need one of them say so themselves. */
+/**
+ * Only needed for a team's memory, rules, designs and sites. The screens that need one of these tools say so
+ * themselves.
+ */
 const FOR_TEAMS = ["chrome-devtools", "riroraz", "brain", "harness", "git-bash", "jq", "gh"];
 
 const GIT_FOR_WINDOWS = "https://git-scm.com/download/win";

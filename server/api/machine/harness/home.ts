@@ -72,7 +72,7 @@ export async function localHarnessEdits(home: string, bundle: string): Promise<s
   const manifest = isObject(stored) ? new Map(Object.entries(stored)) : null;
   const ours = [STAMP, MANIFEST, LAST_ERROR, DNA_CHECKOUT];
   const files = await listFiles(home, (path) => ours.includes(path)).catch((error) => {
-    // Only if the folder is missing, it certainly contains no edits.
+    // Only a missing folder certainly contains no edits.
     if (isMissing(error)) return [];
     throw error;
   });

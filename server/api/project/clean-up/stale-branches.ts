@@ -48,7 +48,7 @@ export async function scanStaleGit({ registry }: Context): Promise<StaleGit> {
 
 export interface ReclaimedBranches {
   deleted: number;
-  /** The number of branches with work that exists nowhere else. */
+  /** The number of branches that were kept, because their work isn't merged. */
   keptUnmerged: number;
   sample: string[];
   /** The names of projects whose folder the user must allow first. */
@@ -57,7 +57,7 @@ export interface ReclaimedBranches {
   unread: string[];
 }
 
-/** Deletes the branches of finished cards, unless they have unmerged work. */
+/** Deletes the branches of cards that no longer have a worktree, unless these branches have unmerged work. */
 export async function reclaimStaleBranches({ registry }: Context): Promise<ReclaimedBranches> {
   const kept: string[] = [];
   const notAllowed: string[] = [];

@@ -36,7 +36,7 @@ export async function backupCloudBoard(
   const board = current ?? last;
   if (!board || (!project && board.cards.length === 0)) return 0;
   const path = getProjectBoardPath(slug);
-  // If the project was never on this machine, this will be the only copy.
+  // A project that was never on this machine has no folder for the copy yet.
   const options = { createFolder: project === null };
   // If the project isn't synced, its local board may be newer than what an earlier attempt has left in the cloud.
   const isCloudRight = !project || project.cloudSynced === true;
@@ -92,14 +92,14 @@ export async function readCloudBoard(
   return { columns, dependencies, cards };
 }
 
-/** The list may leave out the notes, because they can be long. */
+/** Adds a card's notes if the list has left them out, because they can be long. */
 async function withNotes(cloud: CloudAccess, address: string, row: CardRow): Promise<CardRow> {
   if (row.notes !== undefined) return row;
   const request = { tell: DESCRIBE_STATUS };
   const card = await nullIfMissing(
     askCloud(cloud, `${address}/cards/${addressPart(row.id)}`, anObject(), request),
   );
-  // The card was deleted after the list was read. Keeping it does no harm here.
+  // If the card was deleted after the list was read, keep it as it was listed. That does no harm here.
   return card ? { ...row, ...asCardRow(card) } : row;
 }
 

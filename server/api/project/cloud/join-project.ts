@@ -86,7 +86,7 @@ async function join(
   });
   await enterCloud(ctx, cloud, slug, known);
 
-  // The project is on this machine now, even if one of the next steps fails.
+  // The project is on this machine now, so don't throw if one of the next steps fails.
   let tickets: ProjectLinkStatus = "skipped";
   if (hasCode && address) {
     tickets = await linkMarrowbyProject(ctx.config, slug, folder).catch((error: unknown) => {
@@ -117,7 +117,7 @@ export function cloneAddress({ repo_url: url }: Pick<CloudProject, "repo_url">):
   return url && isRemoteRepoUrl(url) ? url.trim() : null;
 }
 
-/** For a command: in its terminal, git can ask for a login, as it would if the user cloned the repository by hand. */
+/** Clones the repository for a command. In the command's terminal, git can ask for a login. */
 export async function cloneAtTerminal(
   ctx: Context,
   cloud: CloudAccess,
@@ -155,7 +155,9 @@ async function assertFolderUnused(
   }
 }
 
-/** Said by the other side: on this computer, "Permission denied" has no brackets after it. */
+/**
+ * Messages of a git server that refuses access. For files on this machine, "Permission denied" has no bracket after it.
+ */
 const NO_ACCESS =
   /repository not found|permission denied \(|authentication failed|could not read username|error: 403/i;
 

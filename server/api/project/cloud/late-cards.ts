@@ -34,11 +34,11 @@ export async function sendLateCards(
       const marked = (await board.getCards()).filter(({ awaitsCloud }) => awaitsCloud);
       if (marked.length === 0) return void settled.add(slug);
       const earlier = await earlierBoard(slug, cloud);
-      // Nobody else has seen cards that were created and deleted here.
+      // Don't send cards that were created and deleted here, because nobody else has seen them.
       const isWanted = ({ id, columnId }: Readonly<Card>) =>
         marked.some((card) => card.id === id) && (columnId !== TRASH_COLUMN || earlier.cards.has(id));
       const { failures } = await pushLocalBoard(slug, cloud, { isWanted, isInUse: true, earlier, times });
-      // If a card were sent again, it would come back after the team has deleted it.
+      // Note which cards were sent. If they were sent again, they would come back after the team has deleted them.
       const sent = marked.filter(
         ({ id, columnId }) =>
           !failures.some((what) => what.includes(id) || what.startsWith(`column ${columnId}:`)),

@@ -49,8 +49,8 @@ async function deleteProject(cloud: CloudAccess, address: string, cardsBackedUp:
 }
 
 /**
- * Doesn't throw, because the project is already deleted in the cloud. If this fails, the board asks the user what to do
- * with the project.
+ * Marks a project as no longer synced. Doesn't throw if that fails, because the cloud has already deleted the project.
+ * The board then asks the user what to do with it.
  */
 async function leaveDeletedProject(ctx: Context, slug: string): Promise<void> {
   if (!(await ctx.registry.get(slug))) return;

@@ -289,7 +289,7 @@ describe("a board that comes back to this machine", () => {
     expect(await ctx.registry.list()).toEqual([]);
   });
 
-  it("never replaces a damaged one", async () => {
+  it("never replaces a damaged local board", async () => {
     await addShop();
     await project.syncToVoxbury({ slug: "shop" });
     await writeFile(getProjectBoardPath("shop"), "{");

@@ -43,14 +43,15 @@ export async function syncToVoxbury(
   );
   const project = await ctx.registry.get(slug);
   if (!project) throw new RpcError("NOT_FOUND", "Project not found locally.");
-  // A project that has left another cloud can be moved to this one.
+  // Only check a project that is still synced, because one that has left another cloud can be moved to this one.
   if ((await findProject(slug))?.cloudSynced) assertOfThisCloud(project, cloud);
   if ((await signatureOf(getProjectBoardPath(slug))) === null) {
     throw new RpcError("NOT_FOUND", `Local board.json missing for ${slug}.`);
   }
   return withMoveLock(slug, async () => {
     try {
-      // The cloud has lost the project. Send the board as this machine last read it there, and not an older local one.
+      // If the project is still synced, the cloud has lost it. Then send the board as this machine last read it there,
+      // and not an older local one.
       if ((await ctx.registry.get(slug))?.cloudSynced) await backupCloudBoard(ctx, cloud, slug);
       const isNew = await createCloudProject(cloud, slug, project);
       if (!isNew && !mergeBoards) await assertSameProject(cloud, slug);

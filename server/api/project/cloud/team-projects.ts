@@ -59,7 +59,7 @@ export async function cloudGlobalInbox(
 ): Promise<{ projects: CloudInboxProject[]; cards: CloudInboxCard[] }> {
   const cloud = ctx.getCloudConfig();
   const { projects, cards } = fieldsOf(await readFromCloud(cloud, "/api/global-inbox", anObject()));
-  // This machine may have a project with the same slug that was never shared.
+  // Only count projects of this cloud. This machine may also have a project with the same slug that was never shared.
   const here = new Set(
     (await ctx.registry.listWithSlugs())
       .filter((project) => isBoundToBrain(project, cloud?.workersUrl))

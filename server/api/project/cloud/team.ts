@@ -11,7 +11,7 @@ type Context = Pick<ServerContext, "config">;
 
 const optionalText = z.string().nullable().catch(null);
 
-/** Without a cloud, nobody knows the user. The defaults are a stranger's name and rights. */
+/** Without a cloud, all fields have their defaults: no name and no special rights. */
 const whoamiSchema = z.object({
   name: z.string().catch(""),
   role: z.string().catch("member"),

@@ -29,7 +29,7 @@ export async function listProjectBranches(
     const args = ["for-each-ref", `--format=${format}`, "refs/heads", "refs/remotes"];
     const { stdout } = await gitRead(repoPath, args, { check: true });
     const rows = stdout.split("\n").map((line) => line.split("\0"));
-    // A remote's HEAD only points at one of its branches.
+    // Leave out a remote's HEAD, because it only points at one of the remote's branches.
     const refs = rows.filter(([name, , target]) => name && !target);
     const branches = refs.map(([name = ""]): Branch => ({ name, isRemote: name.startsWith("origin/") }));
     await annotateBranchVersions(repoPath, branches);

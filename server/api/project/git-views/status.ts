@@ -14,7 +14,7 @@ export interface WorkingChanges extends ChangeCounts {
    * repository.
    */
   branch: string | null;
-  /** Whether the branch and its remote branch are at the same commit. Null if it has no remote branch. */
+  /** Whether the remote branch has all commits of this branch. Null if there is no remote branch. */
   isSentUp: boolean | null;
 }
 
@@ -49,7 +49,7 @@ function changesIn(folder: string): Promise<Omit<WorkingChanges, "shape"> | null
       gitRead(folder, diff, { check: true }),
     ]);
     const [head = "", ...files] = stdout.split("\n").filter(Boolean);
-    // `changedFiles` includes new files, which `git diff` leaves out.
+    // `files` includes new files, which `git diff` leaves out.
     const branch = branchOf(head);
     // Such as "main...origin/main [ahead 1, behind 2]".
     const [, upstream = "[gone]"] = head.split("...");

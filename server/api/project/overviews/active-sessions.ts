@@ -85,8 +85,8 @@ async function projectRows(
 
 /**
  * Returns the last known cards of a board that can't be read. Otherwise its working agents would be missing from the
- * list, and the user could neither answer nor stop them. An agent's card may be newer than the last copy of a shared
- * board.
+ * list, and the user could neither answer nor stop them. If an agent's card is newer than the copy of a shared board,
+ * it is listed by its id.
  */
 async function lastKnownCards(
   { terminalManager }: ServerContext,

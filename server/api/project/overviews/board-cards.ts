@@ -5,7 +5,10 @@ import type { ProjectBoard } from "../../../store/board/board-store.js";
 import type { ProjectWithSlug } from "../../../store/projects/project-registry.js";
 import type { ServerContext } from "../../context.js";
 
-/** Only used if a board can't be read. Otherwise each request reads it again. */
+/**
+ * The last known cards of each board on this machine. They are only used if the board can't be read, because each
+ * request reads it again.
+ */
 const lastCards = new TtlCache<Readonly<Card>[]>(0);
 
 export const forgetLastCards = (): void => lastCards.clear();

@@ -8,7 +8,10 @@ import { fetchCardSummary } from "./card-summary.js";
 
 type Context = Pick<ServerContext, "registry" | "getBoardManager" | "getCloudConfig">;
 
-/** Only used if a board can't be read. Otherwise each request reads it again. */
+/**
+ * The last known counts of each project. They are only used if a board can't be read, because each request reads it
+ * again.
+ */
 const lastCounts = new TtlCache<BoardCounts>(0);
 
 export function forgetBoardStats(): void {

@@ -107,7 +107,7 @@ it("deletes all records of cards that were completed long ago in one change, exc
     Object.fromEntries(records.map(([id, record]) => [id, { ...record, updatedAt: longAgo }])),
   );
   await git(repo, "worktree", "add", "--quiet", "--detach", join(place.worktreeDir, withWork));
-  // Somebody starts the card while the records are being checked.
+  // A card is started while the records are being checked.
   const removeEach = sessions.removeEach.bind(sessions);
   vi.spyOn(sessions, "removeEach").mockImplementationOnce(async (isToGo) => {
     await sessions.setState(again, "running");

@@ -48,7 +48,8 @@ export async function reconcileSessions(
       });
     if (task) aside(`owner of ${taskId}`, task);
     const remedy = await findRemedy(record, card, signsOf(ctx, record));
-    // Such a session can wait for its user for weeks, and each check starts a program.
+    // Look for interrupted agents only in full passes. Their sessions can wait for the user for weeks, and each check
+    // starts a program.
     if (!remedy || (remedy.kind === "look-again" && !all)) continue;
     if (remedy.kind === "forget") {
       outdated.push(taskId);

@@ -20,7 +20,7 @@ import { readLastBoard } from "../../../store/board/last-board.js";
 import { noteEndedAgent } from "../../../store/sessions/ended-agents.js";
 import { type AgentSigns, FIRST_TURN_NOTICE, findRemedy, type Remedy } from "./find-remedy.js";
 
-/** The process that started the agent may still be typing its prompt. */
+/** How long the process that started the agent may take to type its prompt. Until then, this server doesn't type it. */
 const TYPING_MS = 60_000;
 
 export const signsOf = (
@@ -148,8 +148,8 @@ async function moveCard(
 }
 
 /**
- * Whether the agent has just finished. A hook moves the card to Review first and then updates the session, from its own
- * process. Between the two, the agent seems to be busy. The lock waits until such an update is written.
+ * Whether the agent has just finished. Its hook first moves the card to Review and then updates the session, so the
+ * agent seems to be busy in between. Taking the lock waits for that update.
  */
 async function hasMeanwhileFinished(sessions: SessionContext["sessions"], cardId: string): Promise<boolean> {
   const record = await sessions.withLock(() => sessions.get(cardId));
@@ -157,7 +157,8 @@ async function hasMeanwhileFinished(sessions: SessionContext["sessions"], cardId
 }
 
 async function complete(ctx: ServerContext, { slug, cardId, sessions }: SessionContext): Promise<void> {
-  // If completing is refused, the card is now left to the user instead of being tried again every few seconds.
+  // End the turn first. If completing the card is refused, it is then left to the user instead of being tried again
+  // every few seconds.
   await sessions.endTurn(cardId);
   try {
     await completeUnattended(ctx, slug, cardId);

@@ -10,7 +10,7 @@ export async function collectLiveCardIds(ctx: ServerContext, slug: string): Prom
   const now = Date.now();
   const live = cards.filter((card) => card.columnId !== TRASH_COLUMN || !isTrashedForGood(card, now));
   const sessions = await (await ctx.getSessionManager(slug)).list();
-  // After a project has joined a team cloud, its local file may still contain cards that somebody works on.
+  // After a project has joined a team cloud, its local file may still contain cards whose agents are working.
   const stored = (await ctx.registry.getBoard(slug))?.cards ?? [];
   return new Set([...live.map(({ id }) => id), ...Object.keys(sessions), ...stored.map(({ id }) => id)]);
 }

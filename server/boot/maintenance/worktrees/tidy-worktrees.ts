@@ -75,7 +75,7 @@ async function tidy(
   });
 }
 
-/** A quick check for worktrees whose card has lost its session, for example in the trash. */
+/** Quickly checks whether a worktree without a session still belongs to a card, for example to one in the trash. */
 async function isOnBoard(
   ctx: ServerContext,
   owners: readonly ProjectWithSlug[],

@@ -12,7 +12,9 @@ export function verifyCandidate(candidate: Candidate, item: BrainLoadItem): Loca
   return verifierOf(item)(candidate);
 }
 
-/** The same for many candidates of one source. Prepares the source's text only once. */
+/**
+ * Returns a function like `verifyCandidate` for many candidates of one source. It prepares the source's text only once.
+ */
 export function verifierOf(item: BrainLoadItem): (candidate: Candidate) => LocalReason | null {
   const text = normalise(item.text);
   return ({ evidence, owner, speakers, date }) => {

@@ -163,7 +163,7 @@ function quoted(id: string): string {
   return id.replaceAll("\\", "\\\\").replaceAll("'", "\\'");
 }
 
-/** Reports that a whole source couldn't be searched. */
+/** Describes why a whole source couldn't be searched. */
 export function sourceFailure(kind: string, error: unknown): SourceFailure {
   return { key: kind, error: errorMessage(error), reason: failureReason(error) };
 }

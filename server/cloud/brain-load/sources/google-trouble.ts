@@ -13,8 +13,9 @@ export function failureReason(error: unknown): string {
 }
 
 /**
- * The same for a single item that couldn't be read. To find out whether the item or Google is at fault, this sends
- * Google a small request about the item. Without an answer, the item isn't at fault and is tried again later.
+ * Like `failureReason`, but for a single item that couldn't be read. Sends Google a small request about the item to
+ * find out which of the two is at fault. If Google doesn't answer, returns "rate-limited", so that the item is tried
+ * again later.
  */
 export async function reasonForItem(error: unknown, askGoogle: () => Promise<unknown>): Promise<string> {
   const reason = failureReason(error);
@@ -27,7 +28,9 @@ export async function reasonForItem(error: unknown, askGoogle: () => Promise<unk
   }
 }
 
-/** Checks whether Google received the request and refused it. */
+/**
+ * Checks whether Google refused the request itself. Being busy, failing or rejecting the access token doesn't count.
+ */
 export function isRefusal(error: unknown): boolean {
   const { status, rateLimited } = factsOf(error);
   return !rateLimited && status > 0 && status < 500 && status !== 401 && status !== 408;

@@ -35,7 +35,7 @@ const MESSAGE_UNITS = 20;
 const THREAD_UNITS = 40;
 const LIST_UNITS = 5;
 
-/** Returns those of the sources that must not be read. */
+/** Returns the keys of the sources that must not be read. */
 export type BlockedCheck = (keys: readonly string[]) => Promise<ReadonlySet<string>>;
 
 /** A mail of a thread that the client's people wrote or received. */
@@ -74,7 +74,7 @@ export function gmailSource(services: SourceServices) {
     return [...found];
   }
 
-  /** Requests the mails one by one, so that one that Gmail can't return doesn't cost the whole group. */
+  /** Requests the mails one by one. Otherwise a single mail that Gmail can't return would make the whole group fail. */
   async function metadataOneByOne(ids: readonly string[], failures: SourceFailure[]): Promise<Mail[]> {
     const found: Mail[] = [];
     for (const id of ids) {
@@ -82,7 +82,7 @@ export function gmailSource(services: SourceServices) {
         found.push(...(await metadata([id])));
       } catch (error) {
         signal?.throwIfAborted();
-        // Google didn't refuse this mail, so the mail isn't the problem.
+        // If Google didn't refuse this mail, the mail isn't the problem.
         if (!isRefusal(error)) throw error;
         failures.push({ key: `gmail:id:${id}`, error: errorMessage(error), reason: failureReason(error) });
       }

@@ -27,7 +27,7 @@ export async function fetchAccounts(authUser = 0): Promise<{ accounts: AdsAccoun
   if (answer?.signedOut === true) return { accounts: [], error: SIGNED_OUT_MESSAGE };
   const lines = readLines(answer?.lines);
   const accounts = sortForPicker(parseAccountList(lines));
-  // No accounts is only a result if the page was really Google's list.
+  // Accept an empty list only if the page was really Google's.
   if (accounts.length > 0 || lines.some(isOfTheList)) return { accounts };
   const error = `Could not read the Google Ads account list. Check that the browser can reach ${adsHost()}.`;
   return { accounts: [], error };

@@ -20,7 +20,8 @@ const NOTHING_CREATED = "Nothing was created.";
 
 /**
  * Creates the campaigns of a plan. If something went wrong, `problem` describes it, and the result still lists the
- * campaigns that the agent reported, because there may be no other trace of them. Throws if no agent could be started.
+ * campaigns that the agent reported, because there may be no other trace of them. Throws if the plan is empty or the
+ * browser can't be used.
  */
 export async function runAdsBuild(
   input: AdsBuildInput,

@@ -15,7 +15,7 @@ const cell = (text: string) => outsideLine(text).replaceAll("\\", "\\\\").replac
 
 const numbered = (steps: readonly string[]) => steps.map((step, at) => `${at + 1}. ${outsideLine(step)}`);
 
-/** Writes the complete review for reading. */
+/** Writes the complete review as a document. */
 export function buildReport(review: AdsReviewResult): AdsDocument {
   const { accountName, accountId, windows, lagWarning, recommendation, campaigns, changes } = review;
   const { primary, comparison } = windows;

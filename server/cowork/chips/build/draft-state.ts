@@ -27,7 +27,7 @@ export async function draftPackage(ctx: CoworkContext, { itemId }: { itemId: str
       leftOut: sendable ? (await collectTestRunFiles(sendable.workspacePath)).leftOut : [],
     })),
   );
-  // Otherwise the chip with this id belongs to somebody else.
+  // Only show the review if this run created the chip. Otherwise the chip with this id belongs to somebody else.
   const isOurs = draft.ok && [item.input.submittedChipId, item.input.savingChipId].includes(draft.pkg.id);
   return { ...draft, testRuns, review: isOurs ? await reviewOf(draft.pkg.id, asked) : null };
 }

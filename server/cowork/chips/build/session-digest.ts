@@ -12,7 +12,7 @@ const GAP = "[\\s\\u0000-\\u001f\\u007f\\u0085\\u2028\\u2029]";
 const HEADINGS = new RegExp(`(^|${GAP})#`, "g");
 const GAPS = new RegExp(`${GAP}+`, "g");
 
-/** Replaces everything that could start a new line with spaces. */
+/** Replaces each run of white space and control characters with a space, because any of them could start a new line. */
 export const onOneLine = (text: string): string => text.replace(GAPS, " ");
 
 /** Writes a turn as Markdown. Only the speakers are headings. */

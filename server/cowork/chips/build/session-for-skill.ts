@@ -32,7 +32,7 @@ export async function sessionForSkill(ctx: Context, { slug, cardId }: SessionOfC
   }
   const session = await (await ctx.getSessionManager(slug)).get(cardId);
   const transcript = session?.claudeSessionId ? await agentTranscriptPath(session) : null;
-  // Another conversation in the same folder may belong to somebody else.
+  // Don't use another conversation in the same folder, because it may belong to somebody else.
   if (!session || !transcript || basename(transcript) !== `${session.claudeSessionId}.jsonl`) {
     throw new RpcError("NOT_FOUND", "That session has no conversation to turn into a skill.");
   }

@@ -20,7 +20,10 @@ import { filesOfSession, type SessionOfCard, sessionForSkill } from "./session-f
 interface StudyMaterial {
   transcript: string;
   workspace: string;
-  /** Has one file more than the agent gets if there are more. Null if the session's folder no longer exists. */
+  /**
+   * The changed files, up to one more than the agent gets, which shows that there are more. Null if the session's
+   * folder no longer exists.
+   */
   files: readonly ChangedFile[] | null;
 }
 

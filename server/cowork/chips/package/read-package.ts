@@ -45,7 +45,7 @@ async function answer(read: () => Promise<ChipPackage>): Promise<DraftPackage> {
     return { ok: true, pkg: await read() };
   } catch (error) {
     if (error instanceof ChipPackageProblem) return { ok: false, problem: error.message };
-    // A file or folder was removed or replaced while we read the package.
+    // These errors mean that a file or folder was removed or replaced while we read the package.
     if (!["ENOENT", "ENOTDIR"].includes(errorCode(error) ?? "")) throw error;
     return { ok: false, problem: CHANGED_PROBLEM };
   }

@@ -13,8 +13,8 @@ export const CHANGED_PROBLEM =
   "The chip package changed while it was being read. Ask the Agent to finish writing it, then try again.";
 
 /**
- * Reads a file of a package and checks that it is still the one that was listed. `root` is the real path of the
- * package, `label` the file's name in messages.
+ * Reads a file of a package and checks that it is still the one that was listed. `root` is the real path of the folder
+ * that must contain it, `label` the file's name in messages.
  */
 export async function readPinnedFile(
   path: string,

@@ -18,7 +18,7 @@ const PIECE_BYTES = 3 * 256 * 1024;
 
 /**
  * Writes a test run as JSON, with its files in Base64. It works in pieces, because encoding everything at once would
- * hold up every terminal. The request can send a `Blob` again if necessary.
+ * hold up every terminal. Returns a `Blob`, because a request can send that again if necessary.
  */
 export async function testRunBody({ request, summary, files }: TestRun): Promise<Blob> {
   const parts: (string | Blob)[] = [

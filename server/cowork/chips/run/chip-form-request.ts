@@ -88,7 +88,10 @@ function fileAnswer(
   return { line: join(runDir, relPath), file: { relPath, bytes } };
 }
 
-/** Checks the characters separately, because a pattern with groups would exceed the stack for a file of 10 MB. */
+/**
+ * Checks the length separately, because a pattern that counts groups of characters would exceed the stack for a file of
+ * 10 MB.
+ */
 function isBase64(text: string): boolean {
   return text.length % 4 === 0 && /^[A-Za-z0-9+/]*={0,2}$/.test(text);
 }

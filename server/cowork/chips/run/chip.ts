@@ -14,7 +14,7 @@ export interface ChipSnapshot {
   dependsOn: { id: string; version: number }[];
 }
 
-/** Finds a chip that can be run. Null if there is none with this id. */
+/** Finds a chip for proposals or marketing, even if it is switched off. Null if there is none with this id. */
 export async function findChip(
   client: Pick<CapabilityClient, "list">,
   id: string,

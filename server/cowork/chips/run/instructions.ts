@@ -43,7 +43,10 @@ export function chipRunInstructions(run: RunInstructions): string {
   return paragraphs.filter(Boolean).join("\n\n");
 }
 
-/** Mail programs and documents drop some pictures. We wouldn't notice, but the client would. */
+/**
+ * Where images can be loaded from. Mail programs and documents drop all others. We wouldn't notice, but the client
+ * would.
+ */
 const IMAGES = {
   page: "Put images in as data: URLs or https links; a file next to the page won't show.",
   mail: "Put images in as https links only; mail programs show no others.",

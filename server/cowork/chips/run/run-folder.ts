@@ -23,7 +23,10 @@ export interface SkillEntry {
   hasSkillMd: boolean;
 }
 
-/** Returns the path of a run's input folder. Doesn't create it yet. */
+/**
+ * Returns the path of the folder with what a run reads: its skills, the brand and uploaded files. Doesn't create it
+ * yet.
+ */
 export function chipRunDir(runId: string = randomUUID()): string {
   return join(getChipRunsDir(), assertPlainName(runId, "run"));
 }
@@ -64,7 +67,7 @@ export async function materializeChipSkills(
   }));
 }
 
-/** Writes the organization's brand guide and writing rules. Null if it has neither. */
+/** Writes the organization's brand guide and writing rules. Returns their folder, or null if there are neither. */
 export async function writeBrandFolder(runDir: string): Promise<string | null> {
   const brand = currentBrand();
   const voice = brandVoiceLines(brand.voice);

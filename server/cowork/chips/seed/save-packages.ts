@@ -41,7 +41,10 @@ export async function listPackageIds(root: string): Promise<string[]> {
     .sort();
 }
 
-/** Saves packages as drafts of chips that are already in the registry. Saves none if one of them can't be saved. */
+/**
+ * Saves packages as drafts of chips that are already in the registry. Checks all packages first, and saves none if one
+ * of them has a problem.
+ */
 export async function runChipsDraft(request: DraftRequest): Promise<{ ok: boolean }> {
   const { client, root, apply, log } = request;
   const available = await listPackageIds(root);

@@ -8,9 +8,9 @@ import { ensureDir } from "../../../store/json-file.js";
 import { changeSkills, skillNames, skillsIn } from "./skill-folder.js";
 import { forgetResolved } from "./sync-skills.js";
 
-/** The names of all skills that the app knows, even if it doesn't ship them. */
+/** The file with the names of all skills that the app knows, even if it doesn't ship them. */
 const MANIFEST = ".voxbury-manifest.json";
-/** The hash of each skill at the time when we copied it from the app. */
+/** The file with the hash that each skill had when we copied it from the app. */
 const HASHES = ".voxbury-skill-hashes.json";
 
 /**

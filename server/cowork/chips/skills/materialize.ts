@@ -23,8 +23,8 @@ export interface SkillSource {
 const markerOf = (folder: string) => join(folder, ".claude", ".capabilities-materialized.json");
 
 /**
- * Replaces a folder's skills with those of the registry. Keeps skills that users added or changed, and removes skills
- * that are no longer in the registry.
+ * Writes the registry's skills into a folder. Removes skills that are no longer in the registry, unless a user has
+ * changed them. All other skills stay.
  */
 export async function materializeCapabilities(folder: string, set: readonly SkillSource[]): Promise<void> {
   if (set.length === 0) {

@@ -29,7 +29,10 @@ export function changeSkills<T>(folder: string, change: () => Promise<T>): Promi
   );
 }
 
-/** A change that was interrupted between its two renames leaves all skills in a folder with the prefix `PARKED`. */
+/**
+ * Cleans up after interrupted changes. A change that was interrupted between its two renames has left all skills in a
+ * folder with the prefix `PARKED`, so this moves them back.
+ */
 async function repair(folder: string): Promise<void> {
   const parent = join(folder, ".claude");
   const names: string[] = await readdir(parent).catch(() => []);

@@ -38,7 +38,7 @@ function write(path: string, content: string): void {
 }
 
 describe("the skills of a folder", () => {
-  it("become those of the registry, except for skills that users added or changed", async () => {
+  it("become those of the registry, except for added skills, and changed ones that the registry dropped", async () => {
     await materializeCapabilities(folder, [skill("a"), skill("b"), skill("linked")]);
     write(".claude/skills/b/SKILL.md", "mine");
     write(".claude/skills/c/SKILL.md", "mine too");

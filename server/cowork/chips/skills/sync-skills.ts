@@ -64,7 +64,7 @@ export async function syncCapabilitySkills(
   return (await skillNames(folder)).length > 0 ? folder : null;
 }
 
-/** False if the family has no skills. */
+/** Writes the skills of a family, unless the folder already has them. False if the family has none. */
 async function syncFamily(family: string, folder: string, client: Registry): Promise<boolean> {
   const capabilities = await client.list(family);
   if (capabilities.length === 0) return false;
@@ -93,7 +93,8 @@ async function readResolved(folder: string): Promise<Resolved | null> {
 }
 
 /**
- * Skills without a published version always count as changed, because their content can change without a new version.
+ * Checks whether the registry's list is unchanged. Skills without a published version always count as changed, because
+ * their content can change without a new version.
  */
 function isSame(known: Resolved | null, { family, entries, cloud }: Resolved): boolean {
   return (

@@ -55,7 +55,8 @@ export async function startPreviewRun(
   const note = () =>
     noteClaim(client, id).catch((error: unknown) => logFailure("preview", `${id} is not noted`, error));
   const claim = await client.claimPreview(id).catch(async (error: unknown) => {
-    // The registry may have granted the claim to this machine, and no other machine could release it.
+    // The registry may have granted the claim although its response got lost. Release it, because no other machine can
+    // do that.
     if (mayHaveHappened(error)) {
       await note();
       void beforeServerStops(releaseClaim(client, id));
@@ -105,6 +106,6 @@ async function releaseClaim(client: CapabilityClient, id: string): Promise<void>
   }
 }
 
-/** If this fails, the claim is released twice, which does no harm. */
+/** Removes the note about a claim. If that fails, the next server releases the claim again, which does no harm. */
 const dropNote = (client: CapabilityClient, id: string) =>
   forgetClaim(client, id).catch((error: unknown) => logFailure("preview", `${id} stays noted`, error));

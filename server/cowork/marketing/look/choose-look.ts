@@ -24,7 +24,7 @@ export function choosePresentationDna(
       return await chooseAndRemember(path, seedKey, choices);
     } catch (error) {
       if (!(error instanceof UnreadableFileError)) throw error;
-      // These looks only serve to make presentations different, so an unreadable file must not stop the user.
+      // The stored looks only serve to make presentations different, so an unreadable file must not stop the user.
       const aside = `${path}.unreadable-${Date.now()}`;
       await rename(path, aside);
       logWarning("presentation", `${error.message} It was renamed to ${aside}.`);

@@ -10,7 +10,7 @@ import { generateMarketingPlan } from "./generate-plan.js";
 
 const NO_PLAN = "Couldn't produce the marketing plan. Try rephrasing the task.";
 
-/** Returns the item at once. The plan is added to it minutes later. */
+/** Starts to write a plan and returns its item at once. The plan is added to the item minutes later. */
 export async function runMarketingPlan(
   ctx: CoworkContext,
   intake: MarketingIntake,

@@ -10,7 +10,10 @@ import { renderPortalPage } from "./render-portal.js";
 
 type Context = Pick<CoworkContext, "getCoworkerStore">;
 
-/** Builds the client's page in the look of the plan's presentation. Never changes that look. */
+/**
+ * Builds the client's page in the look of the plan's presentation. Picks a look if there is none yet, but never changes
+ * an existing one.
+ */
 export async function buildPortal(
   ctx: Context,
   { itemId, choices }: { itemId: string; choices: PresentationChoices },

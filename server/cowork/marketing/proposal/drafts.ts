@@ -47,7 +47,8 @@ export async function saveProposalDraft(
     return { itemId: id };
   };
   if (!intakeKey) return create();
-  // The response to the first save may be lost, or may come after the page has closed.
+  // Find the item by its form, because the response to the first save may be lost, or may come after the page has
+  // closed.
   return intakes.run(intakeKey, async () => {
     const made = (await items.readAll()).find(({ links }) => links?.intakeKey === intakeKey);
     if (!made) return create();
@@ -58,7 +59,7 @@ export async function saveProposalDraft(
 
 const saves = new KeyedQueue();
 
-/** Stores a draft. If the client's name has changed, it becomes the item's title. */
+/** Stores a draft. If the client's name has changed, it becomes the item's title, unless the item also has a plan. */
 async function storeDraft(
   ctx: Context,
   { id, kind }: Readonly<CoworkItem>,
@@ -66,7 +67,7 @@ async function storeDraft(
   began: ProposalDraft | undefined,
 ): Promise<void> {
   const items = await ctx.getCoworkerStore();
-  // Merging takes a moment, in which another window may save.
+  // Save one draft after the other. Merging takes a moment, in which another window may save.
   await saves.run(id, async () => {
     const now = began && (await getProposalDraft(ctx, { itemId: id })).content;
     const content = now ? await mergeEdits(now, typed, began) : typed;

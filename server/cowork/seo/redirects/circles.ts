@@ -14,7 +14,8 @@ export function nextRules(
 }
 
 /**
- * Finds addresses that lead to each other. Returns each circle once. Only the user knows where their visitors belong.
+ * Finds addresses that lead to each other. Returns each circle once. They can't be repaired automatically, because only
+ * the user knows where the visitors belong.
  */
 export function findCircles(next: ReadonlyMap<string, RedirectRule>): string[][] {
   const circles: string[][] = [];

@@ -181,7 +181,7 @@ interface ServerLine {
 
 const REWRITE_HOST = ["^www\\.shop\\.example$", "^old\\-shop\\.example$"];
 
-/** Returns a random line, as people, guides and hosting panels write them. */
+/** Returns a random line, as users, guides and hosting panels write them. */
 function serverLine(pick: (below: number) => number, pages: readonly string[]): ServerLine {
   const isPlain = pick(2) === 0;
   const [from = "", to = ""] = [pages[pick(pages.length)], pages[pick(pages.length)]];
@@ -189,7 +189,7 @@ function serverLine(pick: (below: number) => number, pages: readonly string[]): 
   const leadsOne = (page: string) => (page === from ? to : undefined);
   const leadsBelow = (page: string) =>
     page.startsWith(`${from}/`) ? to + page.slice(from.length) : undefined;
-  // Visitors also open "blog/".
+  // The plain lines also match the page "blog" itself, because visitors may open it as "blog/".
   const toNews = (page: string) =>
     page.startsWith("blog/") || (isPlain && page === "blog") ? page.replace("blog", "news") : undefined;
   switch (pick(9)) {
@@ -243,7 +243,7 @@ function serverLine(pick: (below: number) => number, pages: readonly string[]): 
   }
 }
 
-/** Null if the redirects form a circle. */
+/** Returns the page at the end of a chain of redirects. Null if they form a circle. */
 function endOfWay(start: string, next: ReadonlyMap<string, string>): string | null {
   const visited = new Set<string>();
   let at = start;
@@ -307,7 +307,7 @@ it("names each line of other files that keeps visitors from the right page, and 
       notes.set(line, { ...(own && { own: own[1] ?? "" }), pages: along.map((each) => each.slice(1)) });
     }
     named += notes.size;
-    /** Returns the pages whose visitors don't arrive, once these lines were changed as the messages say. */
+    /** Returns the pages whose visitors don't arrive if the given lines are changed as the messages say. */
     const lost = (changed: ReadonlySet<ServerLine>) => {
       const next = (at: string): { to: string; isMove: boolean } | undefined => {
         for (const line of lines) {
@@ -365,7 +365,7 @@ it("writes destinations like the map does, and names what only other files can c
   expect(plan.csv).toBe(`source,destination,type,id\nold,https://${SITE}/new/,301,1`);
   expect(plan).toMatchObject({ corrected: 1, decided: 0, fixed: 1, deletions: [], byHand: [] });
   expect(plan.otherFiles).toEqual([".htaccess: /x → /z, should be /y"]);
-  // No server applies an old backup of the same redirects.
+  // Ignores an old backup of the same redirects, because no server applies it.
   const backup = exported.replace("/new/", "/z");
   const chosen = [makeDecision("conflicting-source:/mid", "/mid", "/new", "")];
   const beside = {
@@ -458,7 +458,7 @@ it("tries thousands of patterns on thousands of pages within seconds", { timeout
   const redirects = Array.from({ length: 8_000 }, (_, at): Redirect => {
     return { ...facts, id: `${at}`, sources: [`shop/page-${at}.html`], destination: `/new/${at}` };
   });
-  // Most people don't escape the dot.
+  // Don't escape the dot, because most users don't do that either.
   const lines = redirects.map(
     ({ sources, destination }) => `RewriteRule ^${sources}$ ${destination} [R=301]`,
   );

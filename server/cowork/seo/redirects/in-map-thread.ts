@@ -1,7 +1,9 @@
 import { Worker } from "node:worker_threads";
 import type { MapCall, MapTasks } from "./map-thread.js";
 
-/** A map of 50,000 rules takes about a second. A pattern by a stranger may run forever. */
+/**
+ * How long a task may take. A map of 50,000 rules takes about a second, but a pattern by a stranger may run forever.
+ */
 const PATIENCE_MS = 10_000;
 
 /**
@@ -21,7 +23,7 @@ export async function inMapThread(mapTask: keyof MapTasks, ...input: unknown[]):
   return done?.answer;
 }
 
-/** Null if it took longer than the limit. */
+/** Runs a task in a new thread. Null if it took longer than the limit. */
 function perform(thread: URL, call: MapCall, limitMs?: number): Promise<{ answer: unknown } | null> {
   return new Promise((resolve, reject) => {
     const worker = new Worker(thread, { workerData: call });

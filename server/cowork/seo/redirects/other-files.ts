@@ -11,7 +11,7 @@ const MAX_REDIRECTS = 20;
 export interface JudgedFiles {
   /** Lines that lead visitors to another page than the user decided, or nowhere. */
   toChange: string[];
-  /** Whether all lines that could do this were read and tried. */
+  /** Whether all lines that could lead visitors elsewhere were read and tried. */
   areJudged: boolean;
 }
 
@@ -51,7 +51,7 @@ export function judgeOtherFiles(
       isPastRewrites ||= endsRewritesFor(line, page);
       if (line.rule.endsRewrites || (isPastRewrites && line.rule.pattern?.isRewrite)) continue;
       if (wrong.get(line)?.has(page)) {
-        // Once this line is corrected, it leads visitors to the right page.
+        // Assume that the user corrects this line. It then leads visitors to the right page.
         if (line.source === page && decided(page)) return null;
         continue;
       }
@@ -61,7 +61,7 @@ export function judgeOtherFiles(
     }
     return null;
   };
-  /** Returns the line that redirects a page. Ignores lines that are wrong for it. */
+  /** Returns the line that redirects a page. Ignores lines that were already found to be wrong for it. */
   const takenFrom = (page: string): Taken | null => {
     if (!page.startsWith("/")) return null;
     const taken = known.get(page) ?? (known.has(page) ? null : find(page));
@@ -83,7 +83,7 @@ export function judgeOtherFiles(
   };
 
   const arrived = new Set<string>();
-  /** Returns the line that keeps visitors of a page from the right destination. Null if there is none. */
+  /** Returns the redirect that keeps visitors of a page from reaching the right destination. Null if there is none. */
   const blameFor = (page: string): Taken | null => {
     const way = new Map<string, Taken | null>();
     let at = page;
@@ -92,7 +92,8 @@ export function judgeOtherFiles(
     let isThere = goal === null;
     while (at && !arrived.has(at) && !way.has(at) && way.size < MAX_REDIRECTS) {
       if (isThere && at !== start && pages.has(at)) {
-        // From here on, treat them as visitors of that page.
+        // The visitors have arrived at a page with its own redirects. From here on, treat them as visitors of that
+        // page.
         start = at;
         goal = decided(at);
         isThere = goal === null;
@@ -108,7 +109,8 @@ export function judgeOtherFiles(
       isThere ||= next.end === goal?.end;
       at = next.page;
     }
-    // If the decisions themselves form a circle, these lines aren't the cause.
+    // If the redirects that the user decided on form a loop themselves, the lines in the server's files aren't to
+    // blame.
     const isLost = way.has(at) || way.size === MAX_REDIRECTS;
     const circle = isLost ? [...way.values()].slice([...way.keys()].indexOf(at)) : [];
     const blamed = circle.find((taken) => {

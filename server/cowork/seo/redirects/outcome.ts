@@ -8,7 +8,10 @@ export interface Outcome {
   code: number;
 }
 
-/** Returns null if the address should no longer do anything. */
+/**
+ * Returns what an address should do. Null if it should no longer do anything, "as it is" if the user still has to
+ * decide.
+ */
 export type OutcomeOf = (source: string) => Outcome | null | "as it is";
 
 export const outcomeOfRule = (

@@ -118,7 +118,7 @@ const CODE_WORDS: Readonly<Record<string, number>> = { permanent: 301, temp: 302
 export function parseHtaccess(text: string, siteUrl?: string): ReadRules {
   const written: WrittenRule[] = [];
   const unreadable: UnreadableLine[] = [];
-  /** They only apply to the next rule. */
+  /** The conditions that were read since the last rule. They only apply to the next one. */
   let conditions: Condition[] = [];
   // A backslash at the end of a line continues it on the next one.
   for (const raw of text.replace(/\\\r?\n/g, "").split("\n")) {
@@ -145,7 +145,10 @@ function argumentsOf(line: string): string[] {
 /** Turns a quoted or escaped word into an address. */
 const addressIn = (word: string) => word.replace(/\\(.)/g, "$1").replace(/\s/g, "%20");
 
-/** Undefined for a rewrite that redirects nobody. Null if the directive can't be read. */
+/**
+ * Returns the rule of a line. Undefined for a rewrite that redirects nobody. Null if the line is no redirect, or can't
+ * be read.
+ */
 function readDirective(name: string, words: readonly string[]): WrittenRule | null | undefined {
   if (name === "rewriterule") return readRewrite(words);
   const code = /^\d{3}$/.test(words[0] ?? "") ? Number(words[0]) : null;

@@ -12,7 +12,10 @@ function wordsOf(url: string): string[] {
     .filter((word) => word !== "" && !IGNORED.has(word));
 }
 
-/** Returns the only destination that matches words of the source. Null if none or several do. */
+/**
+ * Returns the destination with a word of the source that no other destination contains. Null if there is none, or if
+ * there are several.
+ */
 export function recommendDestination(
   source: string,
   destinations: readonly string[],

@@ -22,8 +22,8 @@ export function scriptMap(files: readonly MapFile[], siteUrl?: string, withPatte
     return withPatterns && !rule.isOff && !rule.isVariable && !rule.destination.includes("$");
   });
   const host = read.find(({ siteHost }) => siteHost !== null)?.siteHost ?? null;
-  // The typed site is more precise, because it may include "www." or a port. But users also type the domain that a site
-  // has moved to.
+  // Prefer the site that the user typed, because it may include "www." or a port. But its host must be the one that the
+  // files name, because users also type the domain that a site has moved to.
   const where = host === null || (site && hostOf(site) === host) ? site : `https://${host}`;
   return {
     csv: csvText([

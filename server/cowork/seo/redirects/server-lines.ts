@@ -65,7 +65,7 @@ export function linesOfFiles(files: readonly ReadFile[], host: string | null): S
         (rule.pattern?.isRewrite ? forRewrites : forOthers)?.some((text) => expression?.test(text));
       const named = new Set([
         ...(single.get(page) ?? []),
-        // A server finds pages by their path, whatever their query is.
+        // Also take the lines for the page without its query, because a server only compares the path.
         ...(path === page ? [] : (single.get(path) ?? []).filter(({ rule }) => isOfServer(rule))),
         ...(single.get(path.toLowerCase()) ?? []).filter(({ rule }) => rule.pattern?.ignoresCase),
         ...(folders.size > 0 ? foldersOf(path).flatMap((folder) => folders.get(folder) ?? []) : []),
@@ -151,7 +151,7 @@ function stepOfPattern(
     .replace(/\$(\d)/g, (_, group) => (match[Number(group)] ?? "").replace(/[%?#]/g, encodeURIComponent))
     .replace(/\s/g, "%20");
   const to = normaliseDestination(address, siteHost);
-  // The line only changes the host, "https" or the final slash.
+  // If the line only changes the host, "https" or the final slash, the visitor stays on the page.
   if (to === path) return null;
   const isOwnPlace = /\$\d|%\{REQUEST_URI\}/i.test(pattern.target);
   const staysHere = to.startsWith("/");

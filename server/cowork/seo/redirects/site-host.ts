@@ -7,7 +7,7 @@ interface WrittenRule {
   namesHost?: boolean;
 }
 
-/** If this many rules lead to themselves, it isn't a mistake in the file. */
+/** If a host makes at least this many rules lead to themselves, the host is wrong, not the file. */
 const MIN_MOVED = 5;
 const MIN_SHARE = 0.1;
 

@@ -37,7 +37,7 @@ export interface ScriptOutcome {
   /** The text of each output file. Empty if the script didn't write it. */
   files: Readonly<Record<string, string>>;
   error?: string;
-  /** Its time limit, if it was still running by then. */
+  /** The script's time limit, if the script was ended because of it. */
   stoppedAfterMs?: number;
 }
 
@@ -72,7 +72,7 @@ export async function runSeoScript(
   const folder = await mkdtemp(join(tmpdir(), "plenara-seo-"));
   const at = (file: string) => join(folder, file);
   try {
-    // Python's own installer for macOS contains no certificates. Without them, every page would look dead.
+    // Give the script our certificates. Python's own installer for macOS contains none, and every page would look dead.
     await writeFile(at("certificates.pem"), rootCertificates.join("\n"));
     for (const [file, content] of Object.entries(inputs)) await writeFile(at(file), content);
     const { code, stdout, stderr, timedOut } = await untilServerStops(undefined, (stop) =>

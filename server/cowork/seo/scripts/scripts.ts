@@ -15,7 +15,7 @@ const CLASSIFY_LIMIT_MS = 60 * MINUTE_MS;
 const CLASSIFY_START_MS = MINUTE_MS;
 const CLASSIFY_PAGE_MS = 15_000;
 const ARCHIVE_LIMIT_MS = 15 * MINUTE_MS;
-/** How long the second request to a page may take that didn't respond to the first. */
+/** How long the second request to a page may take, if the page didn't respond to the first. */
 const RETRY_SECONDS = 52.3;
 
 interface Failure {

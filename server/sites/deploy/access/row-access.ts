@@ -6,10 +6,13 @@ import { pagesSource } from "../source.js";
 import { type AccessOperations, deployCheckDeps } from "./operations.js";
 import { deployPreflight } from "./preflight.js";
 
-/** Each check starts processes that ask GitHub. */
+/** Limited, because each check starts processes that ask GitHub. */
 const MAX_PARALLEL_CHECKS = 8;
 
-/** Running and waiting checks. Typing in the list's search asks again with every key, so those requests share them. */
+/**
+ * Checks that are running or waiting. Requests share them, because typing in the list's search sends one with every
+ * key.
+ */
 const openChecks = new Map<string, Promise<DeployCheck[]>>();
 
 /** Checks whether the user may deploy each site and read its source. Leaves out ids that aren't in the team's list. */

@@ -16,7 +16,7 @@ export interface FetchedPages {
   commit: string;
   /** "<owner/name>@<commit>:<path>". Fetching it again returns the same files. */
   sourceRef: string;
-  /** A folder in the run's folder on this machine. */
+  /** The folder with the pages, inside the run's folder on this machine. */
   dir: string;
 }
 
@@ -70,7 +70,7 @@ async function fetchPages(
 
 type UseClone = (dir: string, commit: string) => Promise<FetchedPages>;
 
-/** Takes the shared clone's lock only while copying files out of it, because others wait for it. */
+/** Locks the shared clone only while updating it and copying files out of it, because other tasks wait for the lock. */
 async function withSharedClone(
   repo: string,
   wanted: string | null,

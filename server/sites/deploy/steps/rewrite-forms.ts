@@ -84,7 +84,7 @@ function valuesOf(tag: { start: number; name: string; attributes: string }): Fou
   return values;
 }
 
-/** Decodes bytes into a text for records and people. */
+/** Returns a part of the page as readable text: decodes UTF-8 and HTML entities, and joins white space. */
 function readable(bytes: string): string {
   return decodeReferences(Buffer.from(bytes, "latin1").toString("utf8")).replace(/\s+/g, " ").trim();
 }

@@ -16,7 +16,7 @@ export interface StagedSite {
 }
 
 const MAX_FILE_BYTES = 25 * 1024 * 1024;
-/** Notes for people who work on the design. */
+/** Files for working on the design, such as notes and references. */
 const NOT_FOR_VISITORS = /(?:^|\/)refs\/|\.(?:yml|md)$/i;
 /** The beginning of the text that replaces a large file in a repository with Git LFS. */
 const POINTER = "version https://git-lfs";

@@ -67,7 +67,10 @@ class Upload {
     private readonly manifest: readonly ManifestEntry[],
   ) {}
 
-  /** Returns false if a file on this machine differs from the approved one. */
+  /**
+   * Uploads the files that haven't been sent yet. Returns false if one on this machine is missing or differs from the
+   * approved one.
+   */
   async send(): Promise<boolean> {
     const { scratchDir, signal } = this.step;
     const left = this.manifest.filter(({ path }) => !this.sent.has(path));

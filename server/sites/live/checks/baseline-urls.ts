@@ -18,7 +18,7 @@ interface RecordedUrl {
   status: number;
 }
 
-/** Checks that addresses still work that the site had before the move. */
+/** Checks that the site's addresses from before the move still work. */
 export const checkBaseline: LaunchCheck = async (site) => {
   const { run, scope } = site;
   const recorded = recordedList(run, "baseline", "urls", isRecordedUrl);

@@ -4,7 +4,7 @@ import { fetchOnSite } from "../site-scope.js";
 import { fail, type LaunchCheck, ok } from "./check-line.js";
 
 const LINE = /[^\r\n]+/g;
-/** A comment may follow on the same line. */
+/** Matches a field and its value, without the comment that may follow on the same line. */
 const FIELD = /^\s*([a-z-]+)\s*:([^#]*)/i;
 
 export const checkRobots: LaunchCheck = async ({ net, scope }) => {

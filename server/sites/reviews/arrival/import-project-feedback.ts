@@ -49,8 +49,8 @@ export async function importProjectFeedback({
   if (!rows) return;
   const claims = new FeedbackClaims(slug, cloud);
   await claims.keep(rows.map(({ id }) => id));
-  // Null if the project's own board can't be reached. Nobody would find a card on the old board that this machine then
-  // has.
+  // Do nothing if the project's own board can't be reached. This machine then has only an old board, on which nobody
+  // would find a new card.
   const cards = rows.length > 0 ? await readOwnCards(ctx, slug) : null;
   if (!cards) return;
   const board = await ctx.getBoardManager(slug);
@@ -63,7 +63,8 @@ export async function importProjectFeedback({
     screenshotBaseUrl: `${withoutTrailingSlashes(cloud.workersUrl)}/api/review-screenshot/`,
     fetchUnconsumed: async () => rows,
     hasCardForFeedback: (id) => hasCardFor(board, id),
-    // Nothing may be put off after this, because the claim is never granted again.
+    // Once the claim is granted, nothing may keep the card from being created, because the cloud grants each claim only
+    // once.
     async claim(id) {
       signal.throwIfAborted();
       const row = rows.find((one) => one.id === id);
@@ -100,8 +101,8 @@ async function createFeedbackCard(
   await createCard(ctx, {
     slug: board.slug,
     origin: "review",
-    // An interrupted attempt may have left a card without these notes, and two machines may take over a review at the
-    // same time.
+    // With this key, a repeated request finds its card. An interrupted attempt may have left a card without these
+    // notes, and two machines may take over a review at the same time.
     wish: `review ${review.id}`,
     card: {
       columnId,

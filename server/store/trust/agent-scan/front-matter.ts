@@ -28,7 +28,8 @@ export function readFrontMatter(text: string, listedKeys: readonly string[]): Fr
     .filter(({ key }) => listedKeys.includes(key))
     .map((block) => ({ key: block.key, text: withoutTail(block.lines).join("\n").trim() }))
     .filter((entry) => entry.text !== "");
-  // The text that an alias refers to is elsewhere in the front matter.
+  // Report everything if an entry contains an alias, because the text that it refers to is elsewhere in the front
+  // matter.
   const isWhole = isPlain && !entries.some((entry) => ALIAS.test(entry.text));
   return isWhole ? entries : [...entries, { key: WHOLE_FRONT_MATTER, text: inside.join("\n") }];
 }

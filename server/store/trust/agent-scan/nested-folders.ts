@@ -122,7 +122,7 @@ class NestedSearch {
     };
   }
 
-  /** Searches folders about which git lists nothing. */
+  /** Searches a folder without git, because git lists nothing in it. */
   async walk({ path, base, worktree }: NestedLocation): Promise<void> {
     const enters = ({ name }: { name: string }) => !name.startsWith(".") && name !== "node_modules";
     for await (const item of walkFolder(path, { followLinks: true, enters })) {
@@ -165,7 +165,8 @@ class NestedSearch {
           this.addPath(path, repository);
           if (path.includes("\uFFFD")) this.tellUnread(repository, `the name of ${path} is not UTF-8 text`);
         }
-        // For other repositories, this is reported with their settings.
+        // Only report this for other checkouts of the same repository. For other repositories, `readNestedRepositories`
+        // reports it.
         const isWorktree = repository !== top && repository.commonDir === top.commonDir;
         if (isWorktree && list.leadingOut.length > 0) {
           const source = shownPath(join(repository.folder, ".git/index"), this.base);

@@ -48,7 +48,10 @@ export async function readNestedRepositories(
   });
 }
 
-/** If git can't read the index, it can't do anything in that repository, so this isn't reported. */
+/**
+ * Reports files outside the repository that its index names, or that git didn't answer in time. If git can't read the
+ * index, it can't do anything in that repository, so that isn't reported.
+ */
 function judgeIndex({ code, leadingOut }: ListedIndex, source: string): FolderTrustEntry[] {
   if (code === -1) return [unreadableIndex(NOT_LISTED, source)];
   return leadingOut.length > 0 ? [pathsLeadingOut(leadingOut, source)] : [];

@@ -4,13 +4,14 @@ import type { FolderTrustScan } from "../types.js";
 import { isTracked } from "./user-answers.js";
 
 /**
- * Gives this program's own hooks the paths of today. They name Node and the program, and after an update of either the
- * user would be asked whether those may run. Returns whether there were any.
+ * Updates the paths of Node and of this program in Plenara's own hooks. Otherwise, after one of them has moved, the
+ * user would be asked whether these hooks may run. Returns whether any hook was changed.
  */
 export async function renewOwnHooks({ watched }: FolderTrustScan): Promise<boolean> {
   let isChanged = false;
   for (const { path } of watched) {
-    // One that a colleague has committed would show as the user's own change, and keep their next pull from it.
+    // Don't change a file that a colleague has committed. That would look like the user's own change, and keep them
+    // from pulling.
     if (!path.endsWith("settings.local.json") || (await isTracked(path))) continue;
     const renew = changeForeignJson(path, (settings) => {
       const text = JSON.stringify(settings, renewedValue, 2);
@@ -18,7 +19,7 @@ export async function renewOwnHooks({ watched }: FolderTrustScan): Promise<boole
       isChanged = true;
       return `${text}\n`;
     });
-    // If the file can't be written, the user has to decide.
+    // If the file can't be written, the user has to decide whether its hooks may run.
     await renew.catch(() => undefined);
   }
   return isChanged;

@@ -83,7 +83,10 @@ async function readFolder(
   return joinFindings(await Promise.all([...own, readMcpFile(folder, base), ...folders]));
 }
 
-/** In a linked worktree, the agent also loads what only the main checkout has. */
+/**
+ * Reads what the agent also loads in a linked worktree: the main checkout's local settings, and the folders that only
+ * the main checkout has.
+ */
 async function readMainCheckout(
   mainCheckout: string,
   top: string,

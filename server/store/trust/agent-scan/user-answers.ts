@@ -15,8 +15,8 @@ const FOLDER = /^Read\(\/\/+[^*/][^*]*(?:\/\*\*)?\)$/;
 const COMMAND = /^Bash\([^\s*:()][^\s*:]*(?:[\s:].*)?\)$/s;
 
 /**
- * Checks whether Claude may have stored this setting when the user answered "don't ask again". For tool servers, it
- * contains only the name. The user is asked about what they run where that is defined.
+ * Checks whether Claude may have stored this setting when the user answered "don't ask again". For a tool server, the
+ * setting contains only the name. What the server runs is approved separately.
  */
 function looksLikeAnswer({ key, value }: FolderTrustEntry): boolean {
   if (key === "enableAllProjectMcpServers" || key.startsWith("enabledMcpjsonServers: ")) return true;
@@ -25,8 +25,8 @@ function looksLikeAnswer({ key, value }: FolderTrustEntry): boolean {
 }
 
 /**
- * Marks the settings in a local file that may be the user's own answers. They can be, because git doesn't bring this
- * file.
+ * Marks the settings in a local file that may be the user's own answers. If git tracks the file, they may come from a
+ * colleague, so none are marked.
  */
 export async function markAnswers(
   path: string,
@@ -40,8 +40,9 @@ export async function markAnswers(
 }
 
 /**
- * Whether git brings this file of a `.claude` folder. True as well when git can't say. It knows nothing behind a link, and what lies in a submodule is known there alone: so
- * it is asked for the file's own place as well.
+ * Checks whether git tracks a file of a `.claude` folder, so that a pull can bring it. Also true if git can't say. Asks
+ * for the file's real path as well, because git lists nothing behind a link, and only a submodule itself knows its
+ * files.
  */
 export async function isTracked(path: string): Promise<boolean> {
   const [folder, place] = await Promise.all([realpath(dirname(dirname(path))), realpath(path)]).catch(
@@ -57,8 +58,8 @@ export async function isTracked(path: string): Promise<boolean> {
 }
 
 /**
- * Asks the nearest repository above a folder. Tells git which one that is, because a folder that looks like a
- * repository, maybe `.claude` itself, would track nothing.
+ * Checks whether the nearest repository above a folder tracks a file. Names that repository to git, because git could
+ * mistake a folder such as `.claude` for a repository, which would track nothing.
  */
 async function isTrackedAbove(folder: string, path: string): Promise<boolean> {
   for (const top of foldersUpwards(folder)) {

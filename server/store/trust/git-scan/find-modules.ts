@@ -54,7 +54,7 @@ async function searchModules(
   }
 }
 
-/** False if there are too many folders. */
+/** Counts a searched folder. Returns false if there are too many. */
 export function countFolder(search: SubmoduleSearch, path: string): boolean {
   if (search.lookedThrough.length >= MAX_FOLDERS) search.isComplete = false;
   else search.lookedThrough.push(path);

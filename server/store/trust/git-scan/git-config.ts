@@ -123,7 +123,8 @@ export async function scanConfig(place: RepositoryToScan): Promise<GitFindings> 
       ...pulled,
       ...hooks.flatMap(({ entries }) => entries),
     ],
-    // Only the listing named these files. `readSince` catches changes since it began.
+    // These files only became known when git listed the settings. `readSince` makes sure that changes since then are
+    // noticed.
     watched: [
       ...watched,
       ...(await watchAll([...new Set(included)], readSince)),
@@ -250,7 +251,8 @@ function tooLong(key: string, value: string, source: string): FolderTrustEntry {
 }
 
 /**
- * In a folder that isn't allowed, git runs with such programs switched off by name. That is impossible for this one.
+ * Reports a program whose name isn't valid text. If a folder isn't allowed, git runs with such programs switched off by
+ * name, which is impossible for this one.
  */
 function unnameable(key: string, source: string): FolderTrustEntry {
   const value = `The name of ${key} is not UTF-8 text, so the program can't be switched off.`;

@@ -30,7 +30,7 @@ export function resolveGitEntry(workTree: string): Promise<GitFolders | null> {
   return followGitEntry(join(workTree, ".git"));
 }
 
-/** The same for an entry with any name. */
+/** Like `resolveGitEntry`, but for an entry with any name. */
 export async function followGitEntry(entry: string): Promise<GitFolders | null> {
   try {
     const isFolder = (await stat(entry)).isDirectory();

@@ -34,13 +34,13 @@ const PLAIN_MERGE_OPTION =
   /^(?:-[en]|--(?:no-)?(?:commit|edit|ff|ff-only|log|signoff|squash|stat)|--log=\d+|)$/;
 const isRiskyMerge = (value: string) => value.split(/\s/).some((option) => !PLAIN_MERGE_OPTION.test(option));
 /**
- * Git writes this text into its list of steps, in which each line can be a command. A value without "%" is the name of
- * a format, which can have several lines.
+ * For `rebase.instructionFormat`. Git writes this text into its list of steps, in which each line can be a command. A
+ * value without "%" is the name of a format, which can have several lines.
  */
 const canBreakLine = (value: string) =>
   value.trim() !== "" &&
   !(value.includes("%") && /^(?:[^%\n]|%(?:[ac][neEdDrtiIsl]|[hHsdD%]|C[a-z]|C\([\w ]+\)))+$/.test(value));
-/** With any other value, git doesn't commit a text that nobody has changed. */
+/** For `commit.cleanup`. With any other value, git doesn't commit a text that the user hasn't changed. */
 const takesAnyText = (value: string) => /^(?:verbatim|whitespace)$/i.test(value.trim());
 const isPath = (value: string) => /^[~/]|^[a-z]:/i.test(value.trim());
 /** Git runs such an address as a command line to reach the repository. */

@@ -9,7 +9,10 @@ const GITLINK_MODE = "160000 ";
 /** A listing has a line for each file of a repository. Searching a long one as a whole would block every terminal. */
 const SEARCHED_AT_ONCE = 256 * 1024;
 
-/** Git itself never stores such a name, but it would follow one out of the folder, or into its own git folder. */
+/**
+ * Matches names that lead out of the folder, or into its git folder. Git itself never stores such a name, but if an
+ * index contains one, git uses it.
+ */
 const LEADS_OUT =
   process.platform === "win32"
     ? /\t(?:[/\\]|[^/\\\0]:)|[\t/\\](?:\.\.|\.git|git~1)(?=[/\\\0])/gi

@@ -8,7 +8,9 @@ import type { FolderTrustEntry } from "../types.js";
 import { type WatchedFile, watchLink } from "../watched-file.js";
 import type { GitFolders } from "./git-folders.js";
 
-/** Git only reads these folders, and hooks are scanned separately. */
+/**
+ * Folders in which links don't matter: git writes only its own format into `objects`, and hooks are scanned separately.
+ */
 const ONLY_READ = new Set(["objects", "hooks"]);
 const MODULES = "modules";
 
@@ -50,7 +52,7 @@ export async function findLinksOut(
 
 async function linksIn(gitFolder: string): Promise<string[]> {
   const links: string[] = [];
-  // Read level by level, because there is a folder for each part of a branch's name.
+  // Read all folders of a level in parallel, because there is one for each part of a branch's name.
   let folders = [gitFolder];
   while (folders.length > 0) {
     const inside = await mapInParallel(folders, FILES_AT_ONCE, async (folder) => {

@@ -26,14 +26,13 @@ import {
   isSoundGitFolder,
 } from "./git-folders.js";
 
-/** The settings of a repository that take effect when somebody pushes to it. */
+/** The settings of a repository that take effect when git pushes to it. */
 const RUN_ON_RECEIVING =
   /^(?:core\.(?:hookspath|alternaterefscommand|fsmonitor)|gc\.recentobjectshook|(?:filter|gpg)\..+|link .+|\(.+\))$/s;
 
 /**
  * Finds what a push from a repository would run: hooks of repositories that its own remotes lead to and that may have
- * come with the folder. A remote with an absolute path is safe, because somebody who knows where it leads wrote it on
- * this machine.
+ * come with the folder. A remote with an absolute path is safe, because it must have been written on this machine.
  */
 export async function scanLocalRemotes(
   place: RepositoryToScan,
@@ -65,7 +64,7 @@ async function findLocalRemotes(
   for (const name of [...branchRemotes(own), ...filed.flat()]) if (!remotes.has(name)) remotes.set(name, []);
   const addresses = await Promise.all(
     [...remotes].map(async ([name, written]) => {
-      // An empty address removes those before it.
+      // An empty address cancels those before it. Git may then use addresses from outside the settings.
       const isWritten = written.length > 0 && !written.includes("");
       return isWritten ? written : [...written, ...(await unwrittenAddresses(commonDir, name))];
     }),
@@ -165,7 +164,7 @@ function pathFromHere(address: string): string | null {
   const path = (inUrl ?? address).replace(/(?:%[0-9a-f]{2})+/gi, (codes) =>
     inUrl === undefined ? codes : Buffer.from(codes.replaceAll("%", ""), "hex").toString(),
   );
-  // Such a path is the system's own name for the folder in which git runs.
+  // On Linux, `/proc/…/cwd` can be the folder in which git runs.
   const relative = path.replace(/^.*\/(?:proc|dev)\/.*\/cwd(?=\/|$)/s, ".");
   return relative === "" || isAbsolute(relative) ? null : expandHome(relative);
 }

@@ -49,7 +49,7 @@ describe("listFromIndex", () => {
 
   it("reads an index that doesn't fit into one part", async () => {
     const repo = await repoWith();
-    // The names have many lengths, so that entries lie across every border between parts.
+    // The names have many lengths, so that entries cross every border between parts.
     const name = (at: number) => `f${at}/${"x".repeat(1 + (at % 97))}`;
     const input = Array.from({ length: 9_000 }, (_, at) => {
       return `${at % 1_000 === 7 ? "160000" : "100644"} ${"a".repeat(40)}\t${name(at)}\n`;
@@ -67,7 +67,7 @@ describe("listFromIndex", () => {
     expect(await read(await repoWith(run))).toBeNull();
   });
 
-  it("leaves an index to git if it has other hashes or is damaged", async () => {
+  it("leaves an index to git if it uses SHA-256 or is damaged", async () => {
     const repo = await makeRepo({ files: {} });
     await git(repo, "init", "--quiet", "--object-format=sha256", "other");
     const other = join(repo, "other");

@@ -18,10 +18,10 @@ const MAX_ENTRY_BYTES = 32 * 1024;
 /**
  * Returns what `git ls-files -s -z` prints about submodules and about the files at `paths`, but reads it from the index
  * itself. Every commit by an agent changes the index, and starting git takes longer than this. Null if only git can
- * read the index, because it is split, sparse, compressed or has other hashes.
+ * read the index, because it is split, sparse, compressed or uses SHA-256.
  *
- * The index has an entry for each file of the repository. So it is read in parts, because all terminals wait for each
- * part.
+ * The index has an entry for each file of the repository. So this reads it in parts, and the server can serve its
+ * terminals in between.
  */
 export async function listFromIndex(
   file: Pick<FileHandle, "read">,

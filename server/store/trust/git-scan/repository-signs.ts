@@ -7,9 +7,9 @@ import { resolveGitEntry } from "./git-folders.js";
 const SIGNS = ["HEAD", "objects", "refs"];
 
 /**
- * Records where git could find a repository around a folder, before git is asked. One can appear with a pull or while
- * an archive is unpacked, and it brings its own settings. Returns a function that selects the relevant records once the
- * git folder is known, or null if there is none.
+ * Records where git could find a repository around a folder. Call this before git is asked, because a pull or an
+ * unpacked archive can add a repository with settings of its own. Returns a function that selects the relevant records.
+ * It takes the git folder, or null if there is none.
  */
 export async function watchSigns(root: string): Promise<(gitDir: string | null) => Promise<WatchedFile[]>> {
   const levels = await Promise.all(

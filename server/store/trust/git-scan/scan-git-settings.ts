@@ -50,7 +50,7 @@ export async function scanRepository(
 
   const place = placeOf(repository, topLevel);
   const [own, search] = await Promise.all([scanConfig(place), findModules(repository, deadline)]);
-  // Through a link, the repository's own git folder may be among these, too.
+  // If a link leads back to the repository's own git folder, that is read twice. Duplicate entries are removed below.
   const modules = [...search.gitFolders].map((gitDir) => ({ gitDir, commonDir: gitDir }));
   const [ofRemotes, ofModules, ofCheckouts] = await Promise.all([
     scanLocalRemotes(place, own),
@@ -114,7 +114,10 @@ async function findFilesElsewhere(
   ];
 }
 
-/** A checkout could write a start file into the user's home folder, which is as dangerous as running a program. */
+/**
+ * Reports a work tree in another folder. A checkout could write a start file into the user's home folder, which is as
+ * dangerous as running a program.
+ */
 function writesElsewhere(workTree: string, source = ".git/config"): FolderTrustEntry {
   return trustEntry({
     group: "git-settings",

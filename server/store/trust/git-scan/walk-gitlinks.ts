@@ -19,8 +19,8 @@ interface WorkTree {
 }
 
 /**
- * Follows the repositories that are checked out inside a work tree, as the index names them, and those inside them. If
- * such a repository has its git folder there, too, no search below `.git` finds its settings.
+ * Scans the repositories that the index of a work tree names, and those inside them. Their git folders may be in the
+ * work tree, where a search below `.git` doesn't find them.
  */
 export async function walkGitlinks(
   { gitDir, topLevel, commonDir }: Repository,
@@ -103,7 +103,10 @@ export function unreadableIndex(value: string, source: string): FolderTrustEntry
   return trustEntry({ group: "git-settings", key: "(unreadable index)", value, source, when });
 }
 
-/** A commit and a push would publish the content of such a file, and a checkout would overwrite it. */
+/**
+ * Reports files outside the repository that its index names. A commit and a push would publish their content, and a
+ * checkout would overwrite them.
+ */
 export function pathsLeadingOut(names: readonly string[], source: string): FolderTrustEntry {
   return trustEntry({
     group: "git-settings",

@@ -17,7 +17,7 @@ export function effortCommand(level: string): string {
   return `/effort ${level}`;
 }
 
-/** Commands never appear in the conversation. A file path isn't a command. */
+/** Whether a text is a command such as "/clear", and not a file path. Commands never appear in the conversation. */
 export function isCommand(text: string): boolean {
   return /^\/[\w:-]+(?: .*)?$/.test(text.trim());
 }

@@ -35,7 +35,7 @@ it.each<[string, string, string, string[], opening?: string]>([
   expect(await texts(1)).toEqual(["Again: Write a post"]);
 });
 
-it("shows a client's later comments without what the program tells a design's agent about them", async () => {
+it("shows only the client's comments if a later prompt asks a design's agent for changes", async () => {
   const pasted = `${QUOTE_RULE}\n\nMine`;
   const turns = [
     said("a", "Design a site."),

@@ -9,9 +9,9 @@ type Ask<From> = (from: From) => Promise<TranscriptAnswer>;
 export const withoutSpaces = (text: string) => text.replace(/[\s\p{Cc}]+/gu, "");
 
 /**
- * An agent is told more than its user wrote, such as the rules of a chip. The first turn of a conversation then shows
- * the user's own words alone, and is left out where there are none. A turn that tells a design's agent what a client
- * wants changed shows the client's comments alone.
+ * Plenara adds instructions to what the user wrote, such as the rules of a chip. This shows the first turn without
+ * them, or as `opening` if that is set. The first turn of "Build Your Own" is left out, because the user wrote none of
+ * it. If a turn passes a client's comments on to a design's agent, this shows only the comments.
  */
 export function withFirstWords<From extends { offset: number }>(
   ask: Ask<From>,

@@ -13,7 +13,7 @@ export interface CardOf {
   cardId: string;
 }
 
-/** By card id. Kept until the page is reloaded. */
+/** The texts that were sent to agents, by card id. Kept until the page is reloaded. */
 const sentTexts = new KeptState<Record<string, readonly SentText[] | undefined>>({});
 const NONE: readonly SentText[] = [];
 let count = 0;
@@ -92,12 +92,12 @@ export async function followReplies(card: CardOf, reader: TranscriptReader): Pro
     if (fresh.length > 0) change(cardId, idsOf(fresh), { hasWorked: true });
     return;
   }
-  // The texts may be in the conversation by now.
+  // Read the conversation again, because it may contain the texts by now.
   await reader.readToEnd();
   const ids = idsOf(before);
   const left = waiting().filter(({ id }) => ids.includes(id));
   if (session.alive) {
-    // The agent may have finished before we saw it working. Then it has at least answered.
+    // If the agent finished before we saw it working, the conversation contains its answer instead.
     const { turns } = reader.transcript.get();
     const hasAnswered = (last: string | null) =>
       turns.slice(turns.findIndex(({ id }) => id === last) + 1).some(({ role }) => role === "assistant");

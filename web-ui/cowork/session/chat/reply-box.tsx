@@ -24,7 +24,8 @@ export function ReplyBox({ card, model, reader, isAsked }: ReplyBoxProps) {
   const { text, inFlight, type } = useDraft(place);
   const isSending = inFlight !== null;
   useEffect(() => {
-    // The focus is lost when its element disappears: the form that started the chat, or a question that was answered.
+    // Focus the field if nothing else has the focus, because the form that started the chat or an answered question has
+    // disappeared.
     if (!isAsked && isFocusFree()) field.current?.focus();
   }, [isAsked]);
   useEffect(() => {

@@ -21,13 +21,15 @@ export function useFollowEnd(pane: RefObject<HTMLElement | null>): void {
     const follow = () => {
       if (!isAtEnd) return;
       element.scrollTop = element.scrollHeight;
-      // If the content gets shorter, the position moves up although the user hasn't scrolled.
+      // If the content gets shorter, the position moves up although the user hasn't scrolled, so store the new
+      // position.
       last = element.scrollTop;
     };
     const checkPosition = () => {
       const { scrollTop, scrollHeight, clientHeight } = element;
       const isNear = scrollHeight - clientHeight - scrollTop < NEAR_END_PX;
-      // Content that grows also increases the distance to the end, but it never moves the position up.
+      // The user has only scrolled away from the end if the position has moved up. Content that grows increases the
+      // distance to the end too.
       if (isNear || scrollTop < last) stay(isNear);
       last = scrollTop;
     };

@@ -24,7 +24,7 @@ export function PullRequestPanel({ sessionId, branch, locked }: PullRequestPanel
   const options = { retry: false, refetchOnWindowFocus: true, refetchInterval: POLL_MS };
   const { data } = rpc.focus.git.pr.useQuery({ sessionId }, options);
   const isOld = data !== undefined && data.branch !== branch;
-  // The folder has switched to another branch, perhaps in a terminal.
+  // Reload if the folder has switched to another branch, perhaps in a terminal.
   useEffect(() => {
     if (isOld) refreshBranch(sessionId);
   }, [isOld, sessionId]);

@@ -5,7 +5,7 @@ import { type Exchange, localChatExchanges } from "./exchanges.js";
 import { HeadlessChatView } from "./headless-chat-view.js";
 import { ask, type Chat, chatKey, useQuestion } from "./questions.js";
 
-/** If a question was asked before a reload or in another window, only the server knows about it. */
+/** Polled, because only the server knows about questions that were asked before a reload or in another window. */
 const POLL_MS = 5_000;
 
 interface ChildChatProps {
@@ -54,7 +54,7 @@ interface ChatOfProps {
 
 function ChatOf({ chat, isChosen, exchanges = [], failure, emptyHint }: ChatOfProps) {
   const own = useQuestion(chat);
-  // The server lists a question from this page a moment later.
+  // The server lists a question from this page a moment after it was sent. Until then, add it here.
   const isKnown = own === null || exchanges.some(({ isAsked }) => isAsked);
   const shown: readonly Exchange[] = isKnown
     ? exchanges

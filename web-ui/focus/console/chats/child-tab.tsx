@@ -109,7 +109,7 @@ function ChildOptions({ trigger, sessionId, child, index, onClose, onRemoved }: 
           update.run({ sessionId, childId, patch: { name: name.trim() || null } });
         }}
         onKeyDown={(event) => {
-          // Otherwise the panel, like a list, would close on Tab and handle the arrow keys.
+          // Otherwise the panel would treat the form like a list: it would close on Tab and handle the arrow keys.
           if (event.key !== "Escape") event.stopPropagation();
           if (panel.current) holdTab(event.nativeEvent, panel.current);
         }}

@@ -8,7 +8,7 @@ export interface Exchange {
   isAsked?: true;
 }
 
-/** Pairs each question with its answer. If a request failed, there is none. */
+/** Pairs each question with its answer. A question without an answer counts as failed. */
 export function localChatExchanges(messages: RpcOutputs["focus"]["localHistory"]): Exchange[] {
   const exchanges: Exchange[] = [];
   for (const { role, content, ...rest } of messages) {

@@ -35,7 +35,7 @@ export async function ask(chat: Chat, text: string): Promise<void> {
       await send(chat, text);
     } catch (error) {
       showToast(errorSentence(error), "error");
-      // The user may have typed something else in the meantime.
+      // Keep both texts, because the user may have typed something else in the meantime.
       keepUnsentText(place, [text, unsentText(place)].filter(Boolean).join("\n\n"));
     }
   });

@@ -40,7 +40,7 @@ export function resolveFileIcon(
       ? (iconOf("folderNamesExpanded", lower) ?? table.folderExpanded)
       : (iconOf("folderNames", lower) ?? table.folder);
   }
-  // Some tables keep the capitals of names such as "CLAUDE.md".
+  // Try the name as it is first, because some tables keep the capitals of names such as "CLAUDE.md".
   const named = iconOf("fileNames", name) ?? iconOf("fileNames", lower);
   if (named !== undefined) return named;
   for (let dot = lower.indexOf("."); dot >= 0; dot = lower.indexOf(".", dot + 1)) {
@@ -50,7 +50,7 @@ export function resolveFileIcon(
   return table.file;
 }
 
-/** A file may be called "constructor", which is also a property of every object. */
+/** Ignores inherited properties, because a file may be called "constructor". */
 function ownValue(map: IconsByName | undefined, key: string): string | undefined {
   return map && Object.hasOwn(map, key) ? map[key] : undefined;
 }

@@ -48,7 +48,8 @@ export function SearchPanel({ sessionId, onOpen, focusKey }: SearchPanelProps) {
     refetchOnWindowFocus: false,
     gcTime: 0,
     placeholderData: keepPreviousData,
-    // Sent on its own and cancelled when it is no longer needed, so that the server stops searching too.
+    // Not combined with other requests, and cancelled when it is no longer needed, so that the server stops searching
+    // too.
     trpc: { ...largeAnswer, abortOnUnmount: true },
   });
   const failure = useReadFailure(search);

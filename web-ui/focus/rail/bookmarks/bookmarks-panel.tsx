@@ -57,7 +57,7 @@ export function BookmarksPanel({ session, running, editor, onSend }: BookmarksPa
 
 interface BookmarkProps {
   sessionId: string;
-  /** Its line is the one at which its text is now. */
+  /** `line` is where the bookmarked text is now, because edits above it may have moved it. */
   bookmark: FocusBookmark;
   onOpen: () => void;
   onSend: ((text: string) => void) | null;

@@ -153,7 +153,7 @@ function AddItem({ sessionId, note, takesFocus }: AddItemProps) {
     onDone: keepSession,
     onFailed: (error, { text: refused }) => {
       showToast(errorSentence(error), "error");
-      // The user may have typed something else in the meantime.
+      // Put the refused text back, unless the user has typed something else in the meantime.
       if (!unsentText(place)) keepUnsentText(place, refused);
     },
   });

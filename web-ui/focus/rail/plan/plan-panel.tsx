@@ -30,7 +30,7 @@ export function PlanPanel({ session, editor }: { session: FocusSession; editor: 
   });
   const failure = useReadFailure(plan);
   if (!workingProjectDir) return <p className="px-3 py-4 text-muted">Pick a working folder first.</p>;
-  // An earlier response may have been "no plan yet", which may be wrong by now.
+  // Show the error instead of an earlier "no plan yet", which may be wrong by now.
   if (!plan.data && failure) return <Failure className="px-3 py-4">{failure}</Failure>;
   if (plan.data === undefined) return <Spinner className="m-4" />;
   if (!plan.data) return <p className="px-3 py-4 text-muted">{NO_PLAN}</p>;

@@ -36,7 +36,7 @@ export function SavedPromptEditor({ session, editing, initial, onClose }: SavedP
     body: prompt?.body ?? initial?.body ?? "",
     images: prompt?.images ?? [],
   };
-  // The name of the unsaved text, which is there again if the editor was closed by accident.
+  // The name under which unsaved text is kept, so that it is still there if the editor was closed by accident.
   const object = `${sessionId} ${editing?.id ?? (initial ? `of ${initial.id}` : "new")}`;
   const draft = useDraft(promptDrafts, object, stored);
   const { name, description, body, images } = draft.value;
@@ -108,7 +108,8 @@ export function SavedPromptEditor({ session, editing, initial, onClose }: SavedP
             sessionId={sessionId}
             images={images}
             onChange={(change) => {
-              // By the time an upload ends, the editor may have rendered again or be closed.
+              // Add to the latest list, because the editor may have rendered again or be closed by the time an upload
+              // ends.
               const now = promptDrafts.entryOf(object).edits.typed.images ?? stored.images;
               draft.change({ images: [...change(now)] });
             }}

@@ -4,7 +4,7 @@ import { failedRegex, type RegexRequest, type RegexResult, runRegex } from "./ru
 const TIMEOUT_MS = 1_500;
 const TOO_SLOW = "The pattern took too long on this text (over 1.5 s), so the tester stopped it.";
 
-/** Runs patterns in a worker. A new pattern stops the previous one, because it would have to wait for it. */
+/** Runs patterns in a worker. A new pattern stops the previous one instead of waiting for it. */
 class RegexRunner {
   private worker: Worker | null = null;
   private timer: ReturnType<typeof setTimeout> | undefined;

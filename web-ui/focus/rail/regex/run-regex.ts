@@ -39,7 +39,7 @@ export function runRegex({ pattern, flags, text, replacement }: RegexRequest): R
   }
   const matches: RegexMatch[] = [];
   let truncated = false;
-  // After an empty match, `matchAll` continues at the next whole character.
+  // An empty match can't cause an endless loop, because `matchAll` then continues at the next character.
   for (const match of text.matchAll(scan)) {
     if (matches.length === MAX_MATCHES) {
       truncated = true;

@@ -17,7 +17,7 @@ export function parseJsonText(text: string): JsonNode {
   }
   const tokens = new RegExp(TOKEN);
   const next = () => tokens.exec(text)?.[1] ?? "";
-  // The text is valid JSON, so each list and object is closed.
+  // Needs no check for the end of the text, because each list and object in valid JSON is closed.
   const read = (token: string): JsonNode => {
     if (token === "[") {
       const items: JsonNode[] = [];

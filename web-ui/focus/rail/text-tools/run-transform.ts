@@ -27,7 +27,7 @@ const HTML_NAMES = new Map([
   ["apos", "'"],
   ["nbsp", "\u00a0"],
 ]);
-/** A number of this size or above is in milliseconds, a smaller one in seconds. */
+/** Timestamps of at least this size are in milliseconds, smaller ones in seconds. */
 const FIRST_MILLISECONDS = 100_000_000_000;
 
 const bytesOf = (text: string) => new TextEncoder().encode(text);
@@ -155,7 +155,7 @@ function countOf(text: string): string {
 }
 
 function sumOf(text: string): string {
-  // Swiss prices are written as 1'250.00.
+  // Remove apostrophes between digits, because Swiss prices are written as 1'250.00.
   const plain = text.replace(/(?<=\d)['’](?=\d{3}(?!\d))/g, "");
   const groups = plain.match(/-?\d+(?:[.,]\d+)*/g) ?? [];
   const hasDecimalComma = groups.some((group) => /^[^,]+,\d{1,2}$/.test(group));
@@ -259,7 +259,7 @@ const transforms = new Map<string, Transform>([
   ["lorem", () => LOREM],
 ]);
 
-/** Throws an error whose message is a sentence for the user. */
+/** Runs a transform. If that fails, throws an error whose message can be shown to the user. */
 export async function runTransform(id: string, text: string): Promise<string> {
   const transform = transforms.get(id);
   if (!transform) throw new Error(`No transform ${id}`);

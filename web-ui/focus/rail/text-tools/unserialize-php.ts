@@ -2,7 +2,7 @@ import { type JsonNode, jsonObject, jsonString, plainText } from "./json-text.js
 
 const decoder = new TextDecoder();
 
-/** Reads the output of PHP's serialize(). Its lengths are in bytes. */
+/** Reads the output of PHP's serialize(). Works on bytes, because the lengths in the text are in bytes. */
 export function unserializePhp(text: string): JsonNode {
   const reader = new Reader(new TextEncoder().encode(text.trim()));
   const value = reader.value();

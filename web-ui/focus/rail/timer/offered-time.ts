@@ -8,7 +8,7 @@ import {
 } from "../../../../common/time/entries.js";
 import type { MeasuredTime } from "../../../shell/time/fit-time.js";
 
-/** The time for one entry, with the values for the form's fields. */
+/** The time for one entry in Teamwork, with the values for the form's fields. */
 export interface OfferedTime extends MeasuredTime {
   unlogged: UnloggedTime;
   /** Whether later months have time for further entries. */
@@ -17,7 +17,10 @@ export interface OfferedTime extends MeasuredTime {
   offered: string;
 }
 
-/** Returns the time of the earliest month that has any. An entry has only one date, and clients are billed by month. */
+/**
+ * Returns the time of the earliest month that has any, because an entry has only one date, and clients are billed by
+ * month.
+ */
 export function offeredTime({
   timeEntries,
   activeTimeEntryId,

@@ -48,7 +48,7 @@ export function TimerPanel({ session, running }: TimerPanelProps) {
   const add = useAction(rpc.focus.addTimeEntry, {
     onDone: (saved) => {
       keepSession(saved);
-      // If the entry stayed in the form, the user could add it a second time.
+      // Close the form, otherwise the user could add the same entry a second time.
       closeForm();
     },
   });

@@ -1,4 +1,4 @@
-/** Splits a text at each match of the query. Special characters in the query have no meaning. */
+/** Splits a text at each match of the query. The query is plain text, not a pattern. */
 export function splitAtMatches(text: string, query: string): { text: string; isMatch: boolean }[] {
   if (!query) return [{ text, isMatch: false }];
   const pattern = new RegExp(`(${query.replace(/[.*+?^${}()|[\]\\]/g, "\\$&")})`, "gi");

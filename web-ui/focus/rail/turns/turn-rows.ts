@@ -50,7 +50,9 @@ function countOf(files: readonly ChangedPath[], status: ChangedPath["status"]): 
   return files.filter((file) => file.status === status).length;
 }
 
-/** Restores are named by their time, because users don't know their number. */
+/**
+ * Names a recorded state, such as "before turn 4". A restore is named by its time, because users don't know its number.
+ */
 export function snapshotLabel(
   { turn, at }: SnapshotRef,
   turns: readonly FocusTurn[],

@@ -31,7 +31,7 @@ export type BufferRecord =
 export interface BufferRules {
   files: FilePort;
   languageOf(path: string, text: string): Pick<TextBuffer, "language" | "languageSource">;
-  /** These use the file's current path, even if it was renamed during the save. */
+  /** This and `saved` get the file's current path, even if it was renamed during the save. */
   tellFailure(sentence: string): void;
   saved(path: string): void;
 }
@@ -201,7 +201,7 @@ export class FileBuffer<Editor extends TextHolder = EditorController> extends Ke
 
   /**
    * Applies a change on the disk, or marks a conflict if the user has unsaved text. Events may be late and don't
-   * contain the text, so the file is read. While a read is waiting for its turn, it covers all further events.
+   * contain the text, so the file is read. While a read is queued, it also covers all further events.
    */
   applyDiskChange(byClaude: boolean): Promise<LineSummary | null> {
     this.waitingLook ??= this.inTurn(() => {
@@ -225,8 +225,8 @@ export class FileBuffer<Editor extends TextHolder = EditorController> extends Ke
   private take(file: ReadFile, byClaude: boolean): LineSummary | null {
     const { text, record } = this;
     if (!text) {
-      // The address of a picture depends on its hash. A file that could not be read may exist by now, or may have been
-      // read too early.
+      // The file was no text when it was last read. It may have been incomplete or missing then, and a picture needs
+      // its new hash, because its address contains the hash.
       if (file.kind === "text") void this.load();
       else if (!isSame(record, file)) this.change({ record: file });
       return null;

@@ -27,7 +27,7 @@ function ClientBrains({ overview }: { overview: Overview }) {
   const { configs, brains, runs, runErrors, foreign, departments } = overview;
   const counts = rpc.brain.projects.useQuery(undefined, cloudRead).data?.clientBrains ?? [];
   const [editor, edit] = useState<EditorTarget | null>(() => {
-    // Opens a setup again that wasn't saved when the user opened another tab.
+    // If the user left an unsaved setup by opening another tab, open it again.
     const targets = [
       ...configs.map((profile) => ({ profile, startWith: null })),
       ...brains.map(({ slug }) => ({ profile: null, startWith: slug })),
@@ -175,7 +175,7 @@ function useRunning(onFound: (launches: Record<string, Launch>) => void) {
     if (!data || (data.length === 0 && !hadRuns.current)) return;
     hadRuns.current = data.length > 0;
     tell(Object.fromEntries(data.map(({ clientSlug, jobId }) => [clientSlug, { jobId }])));
-    // A run has started, got its job id or ended.
+    // Refresh the lists, because a run has started, got its job id or ended.
     void refreshRuns();
   }, [data]);
   return data ?? [];

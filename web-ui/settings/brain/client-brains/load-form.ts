@@ -102,7 +102,7 @@ export function formFromProfile(profile: BrainLoadProfile, projects: readonly st
   const { clientSlug, clientName, sources, domains, agent, saveTo, backfillFrom, schedule, itemCap } =
     profile;
   const { geminiNotes, drive, gmail } = sources;
-  // A bare id would be read as a folder's.
+  // Turn the files' ids into links, because a bare id would be read as a folder's.
   const files = drive.fileIds.map((id) => `https://drive.google.com/file/d/${id}`);
   return {
     clientSlug,

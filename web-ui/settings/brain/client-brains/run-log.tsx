@@ -23,7 +23,7 @@ import { RunFailures } from "./run-failures.js";
 import { runFactCounts } from "./run-texts.js";
 
 const POLL_MS = 5_000;
-/** Where the user can continue an edit that they left unsaved here. */
+/** Edits that the user leaves unsaved here can be continued in the brain log. */
 const BRAIN_LOG = {
   name: `${settingsPlaces.brain.label} → ${settingsPlaces.brain.tabs.brainLog}`,
   open: () => openSettingsPlace({ section: "brain", tab: "brainLog" }),
@@ -42,8 +42,7 @@ export function LoadRunLog({ clientSlug }: { clientSlug: string }) {
     },
   );
   const [picked, pick] = useState<string | null>(null);
-  // Users who aren't admins see only their own runs. Until it is known whether the user is one, it isn't clear which
-  // runs to show.
+  // Also wait until it is known whether the user is an admin, because other users only see their own runs.
   const error = (!query.data && query.error) || (!access.data && access.error);
   if (error) return <Failure>{`Could not read the runs: ${errorSentence(error)}`}</Failure>;
   if (!query.data || !access.data) return <p className="text-muted">Loading.</p>;

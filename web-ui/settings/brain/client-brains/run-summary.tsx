@@ -14,7 +14,7 @@ import { refusalCode } from "../../../shell/refusal.js";
 import { RunFailures } from "./run-failures.js";
 import { newestFirst, runLine, runToUndo } from "./run-texts.js";
 
-/** The last run that this page knows of. */
+/** The last run that this page knows of, or the reason why it couldn't be started. */
 export interface Launch {
   jobId?: string | null;
   error?: string;

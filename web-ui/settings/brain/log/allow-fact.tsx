@@ -17,7 +17,7 @@ const MESSAGE = `This fact goes into the brain. If an assistant sent it, it wait
 
 The old email does not load again. A changed document or another mailbox can load it.`;
 
-/** Adds a fact to the brain that was blocked, because an admin had removed an entry that says the same. */
+/** Lets an admin add a fact that the brain has blocked, because an entry that says the same was removed before. */
 export function AllowFactControl({ fact, allows, onOpen }: AllowFactControlProps) {
   const [isAsking, setAsking] = useState(false);
   const [isBusy, setBusy] = useState(false);

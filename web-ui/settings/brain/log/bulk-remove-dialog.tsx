@@ -16,7 +16,7 @@ interface BulkRemoveDialogProps {
 }
 
 export function BulkRemoveDialog({ entries: given, onClose, onGone, onDone }: BulkRemoveDialogProps) {
-  // Removed entries leave the list's selection, but this dialog still has to show them.
+  // Keep the entries from the start, because removed ones disappear from `given`.
   const [entries] = useState(given);
   const [reason, setReason] = useState("");
   const titleOf = (id: string) => entries.find((entry) => entry.id === id)?.title ?? id;

@@ -16,7 +16,7 @@ export interface EntryTexts {
   body: string;
 }
 
-/** The project's list that an entry is edited in. Null if it is edited in the brain log. */
+/** The project's list in which an entry is edited. An entry that is edited in the brain log has none. */
 export interface EntryListState {
   project: string;
   view: EntriesView;

@@ -1,7 +1,7 @@
 import type { BrainLogEvent } from "../../../../common/records/brain-log.js";
 import { isNotRecorded, refusalReasonText } from "../labels.js";
 
-/** The fields of an event that a run's own notes have too. */
+/** A fact in the brain log, or in a run's own notes. These are the fields that both have. */
 export type LogFact = Pick<
   BrainLogEvent,
   "id" | "title" | "text" | "detail" | "memoryId" | "matchId" | "backfilled"

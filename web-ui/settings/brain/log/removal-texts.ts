@@ -23,7 +23,7 @@ export function removalResultText(isErased: boolean, count: number, canReturn: n
   return `The text of ${entries} is erased.${returning}`;
 }
 
-/** For entries that no longer exist after an attempt with an unknown result. */
+/** Used if the result of the first attempt is unknown, and the entries no longer exist on the next one. */
 export const goneSentence = (count: number) =>
   count === 1
     ? "The entry is no longer in the brain."

@@ -26,8 +26,8 @@ interface RemoveEntryDialogProps {
 }
 
 /**
- * Removes an entry from the brain for good. The user can also remove similar entries and block its emails and
- * documents.
+ * Removes an entry from the brain. The user can also erase its text, remove similar entries, and block the emails and
+ * documents that it came from.
  */
 export function RemoveEntryDialog(props: RemoveEntryDialogProps) {
   const { entry, onClose, onGone, onErase, onDone } = props;

@@ -11,7 +11,6 @@ import { invalidateBrainViews, isOutcomeUnknown, mutationErrorText } from "../ch
 import { EraseFields } from "./erase-fields.js";
 import { goneSentence, isEraseWord, NOT_A_MEMBER, removalResultText } from "./removal-texts.js";
 
-/** Called so that the result of an action can be shown. */
 interface ActionEvents {
   /** Called when an action starts, to hide the result of the previous one. */
   onBegin: () => void;

@@ -65,7 +65,7 @@ interface BrainEntryProps {
 
 function BrainEntry({ entry, client, place, isBusy, onBusy, change }: BrainEntryProps) {
   const { id, title, body, type, pinned, from } = entry;
-  // An edit that wasn't saved when the user opened another tab is still there.
+  // If the user left an unsaved edit by opening another tab, show the editor again.
   const isEdited = useEntryDraft(id, { title, body }).isChanged;
   const [isEditing, setEditing] = useState(isEdited);
   const isPinned = pinned === 1;

@@ -106,7 +106,7 @@ function Entries({ project, client }: { project: BrainProjectRow; client: Client
     { ...cloudRead, placeholderData: keepPreviousData },
   );
   const total = entries.data?.total ?? 0;
-  // The only entry on the last page may have been removed.
+  // Go to the last page if the current one no longer exists, because its only entry was removed.
   const lastOffset = Math.max(0, Math.ceil(total / PAGE_SIZE) - 1) * PAGE_SIZE;
   const turnTo = (next: number) => setView({ ...view, offset: next });
   if (entries.data && !entries.isPlaceholderData && !query && offset > lastOffset) turnTo(lastOffset);

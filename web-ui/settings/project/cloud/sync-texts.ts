@@ -10,7 +10,7 @@ interface Notice {
 
 type BrainSync = Record<"pulled" | "pushed" | "merged" | "conflicts" | "errors", readonly unknown[]>;
 
-/** Returns what "Sync now" did. Always names what couldn't be transferred. */
+/** Returns what "Sync now" did. If anything failed, the text starts with the first error. */
 export function brainSyncNotice({ pulled, pushed, merged, conflicts, errors }: BrainSync): Notice {
   const parts = [
     pulled.length > 0 && `pulled ${pulled.length}`,
@@ -29,7 +29,10 @@ type BoardSync = Pick<
   "cardsCreated" | "cardsAlreadyThere" | "failures"
 >;
 
-/** If anything has failed, the project has stayed on this machine. */
+/**
+ * Returns the result of moving a board into the team cloud. If anything failed, the text only says that, because the
+ * board wasn't moved.
+ */
 export function boardSyncNotice({ cardsCreated, cardsAlreadyThere, failures }: BoardSync): Notice {
   if (failures.length > 0) return { text: `Sync failed: ${reasons(failures)}`, tone: "error" };
   return {

@@ -28,7 +28,9 @@ export function accountRowOf({ label, url, username, notes = "" }: StoredAccount
   return { label, url, username, password: "", notes, storedLabel: label };
 }
 
-/** Whether an account has a new label. Its password is stored under the old one, and is lost when that is removed. */
+/**
+ * Whether an account has a new label. Its password is stored under the old label, so the user has to enter it again.
+ */
 export function isRenamed({ label, storedLabel }: AccountRow): boolean {
   return storedLabel !== null && label.trim() !== storedLabel;
 }

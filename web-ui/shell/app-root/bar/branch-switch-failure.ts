@@ -38,7 +38,8 @@ const IN_THE_WAY =
 const CARD_ID = /^[0-9a-f]{5,}$/i;
 
 export function branchSwitchFailure(message: string, branch: string): BranchNotice {
-  // The changes are already stashed. With any other message, the user wouldn't look for them and would stash again.
+  // The changes are already stashed. Keep the whole message, because it says where they are, and don't offer to stash
+  // again.
   if (message.trimEnd().endsWith(STASHED)) return { message };
   const held = HELD.exec(message);
   if (held) {

@@ -38,7 +38,7 @@ describe("dependencyBannerState", () => {
     expect(dependencyBannerState(current, null)?.headline).toBe(headline);
   });
 
-  it("stays hidden once dismissed, until a problem appears, disappears or gets worse", () => {
+  it("stays hidden once dismissed, until a problem appears, disappears or changes its level", () => {
     const dismissed = dependencyBannerState(status([gh, jq]), null)?.dismissKey ?? "";
     expect(dismissed).toBe("gh:degraded|jq:degraded");
     expect(dependencyBannerState(status([jq, gh]), dismissed)).toBeNull();

@@ -6,13 +6,13 @@ export interface DependencyBannerState {
   tone: "blocked" | "degraded";
   headline: string;
   problems: DependencyStatus["problems"];
-  /** Changes when a problem appears, disappears or gets worse. A dismissed banner then shows again. */
+  /** Changes when a problem appears, disappears or changes its level. A dismissed banner then shows again. */
   dismissKey: string;
-  /** The ids of the problems that can be fixed from here. */
+  /** The ids of the problems that Plenara can fix by installing something. */
   installable: readonly string[];
 }
 
-/** Null if there is no problem, or if the user dismissed the banner. */
+/** Null while the tools are being checked, if there is no problem, or if the user dismissed the banner. */
 export function dependencyBannerState(
   status: DependencyStatus | undefined,
   dismissed: string | null,
@@ -46,7 +46,10 @@ function headlineOf({ problems, newlyMissing }: DependencyStatus): string {
   return `${problems.length} tools are missing or unreachable.`;
 }
 
-/** Returns the commands to copy. A remedy is either a single command, or a sentence with commands between backticks. */
+/**
+ * Returns the commands to copy from a remedy. It is either a single command, or a sentence that may contain commands
+ * between backticks.
+ */
 export function commandsIn(remedy: string): string[] {
   const quoted = [...remedy.matchAll(/`([^`]+)`/g)].flatMap(([, command]) => command ?? []);
   if (quoted.length > 0) return quoted;

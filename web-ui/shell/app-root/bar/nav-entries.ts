@@ -8,7 +8,7 @@ export interface NavEntry {
   label: string;
   title: string;
   placement: NavPlacement;
-  /** Only set for entries that switch the mode. Their `key` is the same. */
+  /** Only set for entries that switch the mode. Then it equals the `key`. */
   mode?: AppMode;
 }
 

@@ -4,7 +4,7 @@ import { useAction } from "../../../kit/use-action.js";
 
 const FRESH_MS = 60_000;
 
-/** Selects the organization whose connections the features use. Hidden if there is no other organization. */
+/** Selects the organization whose connections the features use. Hidden if there are no organizations to choose from. */
 export function OrganizationPicker() {
   const cache = rpc.useUtils();
   const { data } = rpc.organizations.list.useQuery(undefined, { ...cloudRead, staleTime: FRESH_MS });

@@ -32,7 +32,7 @@ export function ProjectFolder({ slug, repoPath, onOpenTask }: ProjectFolderProps
     useBranchSwitch(slug);
   const { leading, name } = splitFolder(repoPath);
   const switcher = useRef<HTMLButtonElement>(null);
-  // A short bar has no room for everything, and the notice needs an answer.
+  // In a short bar, hides the folder's name and the changes while a notice shows, because the notice needs an answer.
   const givesWay = notice && "@max-lg:hidden";
   return (
     <>

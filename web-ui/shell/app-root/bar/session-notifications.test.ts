@@ -42,7 +42,7 @@ const now = {
 };
 const notify = (cowork: boolean) => notifySessionTransitions(before, now, (id) => `Card ${id}`, cowork);
 
-it("reports the sessions that have come to need the user since the last check", () => {
+it("notifies the user of sessions that have failed or are ready for review since the last check", () => {
   openWindow("granted", "hidden");
   notify(false);
   notify(true);

@@ -9,8 +9,8 @@ const ICON = "/favicon.ico";
 type TitleOf = (taskId: string) => string | Promise<string>;
 
 /**
- * While the page is hidden, notifies the user of sessions that have come to need them. Ignores sessions that are new to
- * the page.
+ * While the page is hidden, notifies the user of sessions that have failed or are ready for review since `previous`.
+ * Ignores sessions that are new to the page.
  */
 export function notifySessionTransitions(
   previous: KnownStates,
@@ -61,8 +61,8 @@ export function useSessionNotifications(options: SessionNotificationsOptions): v
 }
 
 /**
- * Also remembers changes that caused no notification. Otherwise a change that the user saw on the page would be
- * reported later.
+ * Notifies the user of changes between two polls. Also remembers changes that caused no notification, otherwise a
+ * change that the user saw on the page would be reported later.
  */
 function useTracker(
   sessions: SessionStates | undefined,

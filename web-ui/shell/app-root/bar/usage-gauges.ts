@@ -45,7 +45,7 @@ export function usageGaugeTitle(
   return `${title}. Last read ${timeText(since)}, the usage endpoint has not answered since`;
 }
 
-/** Prefers the service's own rating. */
+/** Uses the service's rating if there is one, otherwise the percentage. */
 export function usageTone(
   utilization: number,
   severity: UsageRow["severity"],

@@ -38,7 +38,7 @@ export function useBranchSwitch(slug: string | null) {
     onFailed: (error, { slug: asked, branch }) => {
       const refusal = branchSwitchFailure(errorSentence(error, "Failed to switch branch"), branch);
       setNotice(refusal);
-      // The status may have been read before the changes got in the way.
+      // Reads the status again, because the cached one may be from before the changes got in the way.
       void cache.project.gitStatus
         .fetch({ slug: asked }, { staleTime: 0 })
         .then(({ branch: refusedOn }) => setNotice((now) => (now === refusal ? { ...now, refusedOn } : now)))

@@ -53,7 +53,7 @@ export function ClaudeSetupDialog({ onClose }: { onClose: () => void }) {
       void server.dependencies.recheck.mutate().then(() => pageCache.dependencies.status.invalidate());
   });
   useEffect(() => {
-    // Claude would wait for a first prompt, in a terminal that is no longer visible.
+    // Otherwise Claude would wait for a first prompt, in a terminal that is no longer visible.
     if (isReady) stopSignIn();
   }, [isReady]);
 
@@ -67,7 +67,7 @@ export function ClaudeSetupDialog({ onClose }: { onClose: () => void }) {
     });
   };
   const close = () => {
-    // Also stops a step that has ended, because the server keeps its last screen until then.
+    // Also stops a step that has already ended, because the server keeps its last screen until it is stopped.
     if (starts > 0) stop.run(undefined);
     onClose();
   };

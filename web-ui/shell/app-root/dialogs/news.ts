@@ -3,8 +3,7 @@ import { type Release, releasesSince } from "../../../../common/release-notes.js
 export const LAST_SEEN_KEY = "vintrel:lastSeenVersion";
 
 /**
- * Returns the releases that are new to a user who last saw the notes of another version. Empty on the first run on a
- * machine.
+ * Returns the releases with notes since the version whose notes the user last saw. Empty on the first run on a machine.
  */
 export function unseenReleases(
   releases: readonly Release[],

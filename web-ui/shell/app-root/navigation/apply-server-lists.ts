@@ -25,7 +25,10 @@ function projectIdOf(projects: readonly Project[] | undefined, given: string): s
   return found?.id ?? given;
 }
 
-/** Decides whether to switch to a project that was just added. */
+/**
+ * Decides whether to switch to a project that was just added. Returns "wait" until it is in the list, and "drop" if the
+ * user has gone to another project.
+ */
 export function decideProjectSwitch(
   awaited: AwaitedProject,
   activeProject: string | null,

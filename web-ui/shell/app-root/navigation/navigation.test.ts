@@ -136,7 +136,7 @@ it("leaves the project when an area opens, and never collapses an open terminal"
   expect(selectTerminal(start, "2", true).isTerminalOpen).toBe(true);
 });
 
-it("keeps the area when a card opens, except for the inbox, which has no list of projects", () => {
+it("keeps the area when a card opens, except for the inbox, which hides the sidebar", () => {
   expect(openCard(openArea(start, "inbox"), "id-site", "1").area).toBe("tasks");
   expect(openCard(openArea(start, "emails"), "id-site", "1").area).toBe("emails");
 });
@@ -146,7 +146,7 @@ describe("the address", () => {
     ["?openCard=site/7&x=1", { slug: "site", cardId: "7", search: false }, "/?x=1"],
     ["?openCard=site", null, "/"],
     ["?x=a%20b", null, "/?x=a%20b"],
-  ])("of %s has its card link read and removed", (search, cardRequest, rest) => {
+  ])("loses its card link once it was read: %s", (search, cardRequest, rest) => {
     expect(readAddress({ search, hash: "" }).cardRequest).toEqual(cardRequest);
     expect(addressOf({ mode: "dev", design: "d" }, { pathname: "/", search })).toBe(rest);
   });

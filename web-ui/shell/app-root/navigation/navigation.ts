@@ -19,7 +19,7 @@ export interface CardRequest {
 export interface AwaitedProject {
   id: string;
   scope: boolean;
-  /** The project that was active at that time. If another one is active now, the user has moved on. */
+  /** The project that was active when the new one was added. If another one is active now, the user has moved on. */
   from: string | null;
 }
 
@@ -71,7 +71,7 @@ export function showAllProjects(at: Navigation): Navigation {
   return { ...at, project: null, card: null, activeTerminal: null, subView: "board" };
 }
 
-/** Selects a project in the sidebar. If a card was open, opens the card that an agent works on in the new project. */
+/** Selects a project in the sidebar. If a card was open, opens `workingCard` of the new project instead. */
 export function selectProject(at: Navigation, project: string, workingCard: string | null): Navigation {
   if (at.project === project) return at;
   const card = at.card === null ? null : workingCard;
@@ -83,7 +83,7 @@ export function openProject(at: Navigation, project: string): Navigation {
 }
 
 export function openCard(at: Navigation, project: string, card: string): Navigation {
-  // Closing a card leads back to a list of projects, and the inbox has none.
+  // The inbox hides the sidebar, which should be next to a project's cards.
   const area = at.area === "inbox" ? "tasks" : at.area;
   return { ...at, area, project, card, gitBranch: null };
 }

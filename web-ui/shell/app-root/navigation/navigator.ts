@@ -10,7 +10,7 @@ type Change = (step: (at: Navigation) => Navigation) => void;
 
 export type Navigator = ReturnType<typeof createNavigator>;
 
-/** In Safari, the page jumps when the panel expands by itself. */
+/** False in Safari, where the page jumps if selecting a terminal also expands the panel. */
 const mayUnfoldTerminal = !isCompatibilityMode();
 
 /** Creates the functions with which the frame and the screens navigate. */
@@ -29,7 +29,7 @@ export function createNavigator(change: Change) {
     openAreaGuarded: (area: Area) => void guarded((at) => steps.openArea(at, area)),
     showArea: (area: Area) => set({ area }),
 
-    // Called from the board's own bar, where no editor can be open. All but the first keep the area.
+    // Called from the board's own bar, where no editor can be open. So these don't ask about unsaved changes.
     switchToVoxbury: () => change((at) => steps.switchMode(at, "dev")),
     switchToCoworker: () => set({ mode: "coworker" }),
     switchToFocus: () => set({ mode: "focus" }),

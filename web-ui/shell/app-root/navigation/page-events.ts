@@ -6,9 +6,9 @@ import { isSettingsShortcut } from "../../shortcuts.js";
 import { onWindowEvent, openStudioDesign, studioDesignFromHash } from "../../window-events.js";
 import type { Navigator } from "./navigator.js";
 
-/** Opens what screens, links and the address ask for. */
+/** Opens the screen that an event of another screen or a link to a design asks for. */
 export function useWindowEvents(go: Navigator, features: readonly PageFeature[] | undefined): void {
-  // If the screen is switched off, the user stays where they are and reads why.
+  // If the screen is switched off, the user stays where they are, and a notice says why.
   const enter = useEffectEvent((mode: AppMode, open: () => void) => {
     const missing = switchedOffScreen(features, mode);
     if (missing === null) open();

@@ -61,7 +61,7 @@ export function listIdOf(kind: "groups" | "projects", parent: string | null): st
   return `${kind === "groups" ? "F" : "P"}:${parent ?? "root"}`;
 }
 
-/** Returns the group that such a list belongs to. The ids of groups contain no colon. */
+/** Returns the group that a list from `listIdOf` belongs to. Null for the top level. */
 export function groupOfList(listId: string): string | null {
   const parent = listId.slice(listId.indexOf(":") + 1);
   return parent === "root" ? null : parent;

@@ -36,7 +36,7 @@ export function ProjectSidebar(props: ProjectSidebarProps) {
           onSelectProject={(project) => {
             props.onSelectProject(project);
             makeRoom();
-            // If a terminal opens with the project, it takes the focus from there.
+            // Focus the main area. If a terminal opens with the project, the terminal then takes the focus.
             focusMain();
           }}
           onNavigateToTask={(project, taskId) => {
@@ -125,7 +125,7 @@ function useCollapse() {
     window.addEventListener("keydown", onKeyDown);
     return () => window.removeEventListener("keydown", onKeyDown);
   });
-  /** Collapses the sidebar after the user chose something in a narrow window, where it would cover half of it. */
+  /** Collapses the sidebar after the user chose something in a narrow window, because the board needs the space. */
   const makeRoom = () => {
     if (isWindowNarrow()) setCollapsed(true);
   };

@@ -2,7 +2,7 @@ import { Button } from "../../../kit/button.js";
 import { SILENCE } from "../../../kit/read-failure.js";
 import { ToneStripe } from "../../../kit/surface-card.js";
 
-/** Shown above the data that was read before. */
+/** Says that data couldn't be loaded, above the data that was loaded before. */
 export function ReadFailure({ text, onTryAgain }: { text: string; onTryAgain: () => void }) {
   return (
     <div

@@ -2,8 +2,8 @@ import type { RpcOutputs } from "../../../kit/rpc.js";
 
 export type Project = RpcOutputs["project"]["list"][number];
 /**
- * The server calls them folders. On the screen they are groups, because users would confuse them with folders on their
- * disk.
+ * A group of projects. The server calls it a folder, but on the screen users would confuse that with the folders on
+ * their disk.
  */
 export type Group = RpcOutputs["project"]["listFolders"][number];
 /** By project id. */

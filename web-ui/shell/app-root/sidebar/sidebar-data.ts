@@ -10,7 +10,7 @@ import type { Group, Project, WorkCounts } from "./records.js";
 
 const LISTS_POLL_MS = 10_000;
 const WORK_POLL_MS = 30_000;
-/** Each poll runs git on the server. */
+/** Long, because each poll runs git on the server. */
 const RELEASES_POLL_MS = 30 * 60_000;
 
 export interface ProjectLists {

@@ -7,8 +7,9 @@ export type DesignToBuild = Pick<Newest, "slug" | "name" | "title" | "url" | "ve
   Partial<Pick<Newest, "formerCardIds">>;
 
 /**
- * Returns the designs that can be built on a site, its own design first. `own` is null if the client has several
- * designs that it could be. The user must choose then, because a landing page would replace the site's home page.
+ * Returns the designs that can be built on a site, its own design first. `own` is null if the client has no design, or
+ * several that could be the site's. The user must choose then, because a landing page would replace the site's home
+ * page.
  */
 export function designsToBuild(
   newest: readonly DesignToBuild[],

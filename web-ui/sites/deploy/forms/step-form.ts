@@ -10,7 +10,7 @@ export interface StepFormProps {
   isBusy: boolean;
 }
 
-/** Returns how the keys begin that a step's typed texts are stored under. */
+/** Returns the beginning of all keys that a step's typed texts are stored under. */
 export const stepTextsKey = (runId: string, idx: number): string => `deploy ${runId} ${idx} `;
 
 /** The stored text of one field. */

@@ -13,7 +13,10 @@ import { deployErrorText, runState } from "../rules/run-texts.js";
  */
 type Call = "next" | "look" | "sign off" | "reject" | "skip" | "cancel" | "restore" | "stop hosting";
 
-/** Calls that the user has started. The page's own checks ("look") disable no buttons. */
+/**
+ * While one of these calls is in progress, the buttons of all steps are disabled. The page's own checks ("look")
+ * disable none.
+ */
 const MOVES: readonly Call[] = ["next", "sign off", "reject", "cancel"];
 
 /** The reason why a step didn't run. It applies as long as the run's state is the same. */
@@ -102,7 +105,7 @@ export function useRunCalls(siteId: string, runId: string) {
 export type RunCalls = ReturnType<typeof useRunCalls>;
 
 async function showRun(run: DeployRun): Promise<void> {
-  // A response that is still on its way is older than this run.
+  // Cancel a request that is still in progress, because its response is older than this run.
   await pageCache.deploy.run.cancel({ runId: run.id });
   pageCache.deploy.run.setData({ runId: run.id }, run);
 }

@@ -20,7 +20,7 @@ export function useRun(siteId: string, runId: string) {
     void pageCache.deploy.runs.invalidate({ siteId });
     if (status === "active") return;
     void pageCache.deploy.activeRuns.invalidate();
-    // The team cloud has updated the site's entry, which says what is live now.
+    // Read the sites again, because the team cloud has updated the site's entry, which says what is live now.
     void pageCache.coworker.listDeployedSites.invalidate();
   }, [status, siteId]);
   return { run, runs };

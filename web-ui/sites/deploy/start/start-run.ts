@@ -8,8 +8,8 @@ export type StartInput = RpcInputs["deploy"]["start"];
 const uncertainStarts = new Set<string>();
 
 /**
- * Starts a run. If the request fails, only its response may have been lost. Then this looks for the run and returns it.
- * Otherwise the next click would start a second one.
+ * Starts a run. If the request fails, the run may have started anyway, so this looks for it and returns it. Otherwise
+ * the next click would start a second one.
  */
 export async function startRun(input: StartInput): Promise<DeployRun> {
   const { siteId } = input;

@@ -39,7 +39,7 @@ export function useBulkRun() {
   const isOver = status !== undefined && status.status !== "running";
 
   useEffect(() => {
-    // Until the next reload, the results dialog still says that the results are gone.
+    // Forget the run. The results dialog still says that the results are gone, until the page reloads.
     if (isGone) writeRun(null);
   }, [isGone]);
   useEffect(() => {

@@ -66,7 +66,7 @@ export function ConvertDialog({ thread, onClose, onReply, onOpenCard }: ConvertD
   useEffect(() => begin(), []);
 
   const { next } = form;
-  // A new project has none of the other project's designs, repositories and branches.
+  // While the user creates a new project, don't use the repositories and branches of the one that was chosen before.
   const slug = form.newProject ? null : form.project;
   const projects = rpc.project.list.useQuery();
   const project = projects.data?.find(({ id }) => id === slug);

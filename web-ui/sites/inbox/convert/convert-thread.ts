@@ -11,7 +11,7 @@ import { type ConvertForm, type NextStep, type ReadTask, UNREAD_TASK } from "./c
 /** The unsent forms by thread id. They are kept until the card is created, so that nobody has to type a task twice. */
 export const convertDrafts = new DraftKind<ConvertForm>("mail-to-card", { startsSomething: true });
 
-/** By thread and its newest mail, because a new mail may ask for something else. */
+/** The tasks that were found, by thread and its newest mail, because a new mail may ask for something else. */
 const readings = new Map<string, KeptState<ReadTask>>();
 
 export function readingOf({ threadId, latestMessageId }: InboxThread): KeptState<ReadTask> {

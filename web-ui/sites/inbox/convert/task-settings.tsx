@@ -26,7 +26,7 @@ export function TaskSettings({ form, change, settings, branch, branches = [] }: 
     branch && ` · from ${branch}`,
     !form.project && " — pick a project and these become its own defaults",
   ];
-  // The defaults may name a branch, a tag or a commit that is not in the list.
+  // Also offer the default, because it may be a branch, a tag or a commit that isn't in the list.
   const names = [...new Set([branch, ...branches.map(({ name }) => name)])].filter(Boolean);
   return (
     <section aria-labelledby={labelId} className="flex flex-col gap-2">

@@ -62,7 +62,8 @@ export async function readNextPage(query: string): Promise<void> {
   const pages = queryClient.getQueryData<ThreadPages>(keyOf(query));
   if (!pages?.cursor) return;
   const longer = await readOn(query, pages, PAGE_THREADS);
-  // The list was read again in the meantime, for example after "Archive", and may now end with another thread.
+  // If the list was read again in the meantime, for example after "Archive", it may end with another thread now. Then
+  // request the next page again.
   if (queryClient.getQueryData(keyOf(query)) !== pages) return readNextPage(query);
   queryClient.setQueryData<ThreadPages>(keyOf(query), longer);
 }

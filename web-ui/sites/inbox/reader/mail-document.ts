@@ -11,9 +11,9 @@ import {
 } from "./picture-rules.js";
 
 /*
- * A mail's HTML comes from an outsider. It is shown in a frame without scripts, under a policy that lets nothing load.
- * It is also cleaned before that, because frames and resource links would still make the browser look up the sender's
- * host.
+ * A mail's HTML comes from an outsider. It is shown in a frame without scripts, under a policy that only lets it load
+ * the mail's own pictures, and others if the user allows it. It is also cleaned before that, because frames and
+ * resource links would still make the browser look up the sender's host.
  */
 
 const PIECE_CHARS = 1_024;
@@ -41,7 +41,10 @@ export interface CleanMail {
   hasRemoteImages: boolean;
 }
 
-/** Null for a mail that would freeze the page. A few kilobytes can grow into a hundred thousand elements. */
+/**
+ * Parses and cleans a mail's HTML. Null for a mail that would freeze the page, because a few kilobytes can grow into a
+ * hundred thousand elements.
+ */
 export function cleanMail(html: string, resolveCid: ResolveCid): CleanMail | null {
   const parsed = parseMail(html);
   const page = parsed && DOMPurify.sanitize(parsed, { WHOLE_DOCUMENT: true, RETURN_DOM: true });
@@ -61,7 +64,7 @@ function parseMail(html: string): Element | null {
     page.write(html.slice(start, start + PIECE_CHARS));
   }
   page.close();
-  // Templates are invisible, and the elements in them wouldn't be counted below.
+  // Remove templates, because they are invisible, and the elements in them wouldn't be counted below.
   for (const template of page.querySelectorAll("template")) template.remove();
   const elements = page.getElementsByTagName("*");
   if (elements.length > MAX_ELEMENTS) return null;

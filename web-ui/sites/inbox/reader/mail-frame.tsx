@@ -61,7 +61,7 @@ function fitHeight(box: HTMLElement, frame: HTMLIFrameElement, page: Document): 
   frame.style.height = `${MIN_HEIGHT_PX}px`;
   root.style.overflowY = "hidden";
   const height = Math.max(body.scrollHeight, root.scrollHeight);
-  // A wide table has a scroll bar below it.
+  // Make room for the scroll bar that a wide table has below it.
   const barHeight = root.scrollWidth > root.clientWidth ? frame.clientHeight - root.clientHeight : 0;
   frame.style.height = "";
   root.style.overflowY = "";

@@ -46,7 +46,7 @@ function addressOf(link: Element): string | null {
   const address = (link.getAttribute("href") ?? link.getAttribute("xlink:href") ?? "").trim();
   if (address.startsWith("#")) return address;
   if (/^mailto:/i.test(address)) return address.replace(/^mailto/i, "mailto");
-  // An address without a scheme would get the one of this page.
+  // Without the second argument, an address without a scheme would get the one of this page.
   return /^(?:https?:)?\/\//i.test(address) ? webAddress(address, "https://mail.invalid") : null;
 }
 

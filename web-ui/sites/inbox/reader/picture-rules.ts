@@ -19,7 +19,7 @@ export function isTrackingPixel({ width, height, style }: PictureSize): boolean 
 
 /** Accepts a single address, or a list of addresses with sizes. */
 export function hasRemoteAddress(value: string): boolean {
-  // The address may contain the picture itself, with any characters in it.
+  // Ignore `data:` addresses. They contain the picture itself, with any characters in it.
   return /(?:^|[\s,])(?:https?:)?\/\//i.test(value.replace(/\bdata:\S*/gi, ""));
 }
 

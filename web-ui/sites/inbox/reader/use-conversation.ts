@@ -20,7 +20,7 @@ const askedFor = new Set<string>();
 export function useConversation(listed: InboxThread | undefined) {
   const conversation = rpc.inbox.thread.useQuery(
     listed ? { threadId: listed.threadId } : skipToken,
-    // Of all requests, reading a whole thread uses up most of Google's limit.
+    // Read a whole thread as rarely as possible, because no other request uses up so much of Google's limit.
     { trpc: largeAnswer, retry: false, staleTime: FRESH_MS },
   );
   const { data, refetch } = conversation;
@@ -34,7 +34,8 @@ export function useConversation(listed: InboxThread | undefined) {
   }, [hasNewer, newestId]);
   const isOutdated = data?.messages.every(({ messageId }) => messageId !== newestId) ?? false;
   useEffect(() => {
-    // The list knows a newer mail. A thread that can't be read has no messages, and isn't requested again.
+    // Read the thread again if the list knows a newer mail. A thread without messages couldn't be read, so don't try
+    // again.
     if (isOutdated && data?.messages.length) void refetch();
   }, [isOutdated, data?.messages.length, refetch]);
   return { conversation, thread };
