@@ -11,7 +11,7 @@ interface CommandOption {
   description?: string;
   default?: string;
   isRequired?: boolean;
-  /** Each use adds a value to a list. For other options, only the last value counts. */
+  /** Whether the option can be used several times. Its values are then collected in a list. */
   isRepeatable?: boolean;
 }
 
@@ -21,18 +21,18 @@ interface Row {
   description: string;
   arguments?: readonly { name: string; description: string }[];
   options?: readonly CommandOption[];
-  /** Runs until it is stopped, so an error in one of its tasks must not end it. */
+  /** Whether the command runs until it is stopped, as the server does. An error in one of its tasks must not end it. */
   isService?: boolean;
-  /** Only programs call it, so the help leaves it out. */
+  /** Whether the help leaves out the command, because only programs call it. */
   isHidden?: boolean;
-  /** Accepts any further words and options. */
+  /** Whether the command accepts any further words and options. */
   takesAnything?: boolean;
 }
 
 interface OrdinaryRow extends Row {
   isHook?: false;
   startUp?: undefined;
-  /** The module is only loaded when its command runs. */
+  /** Loads the command's module. Only called when the command runs, so that other commands start faster. */
   load(startUpConfig: AppConfig): Promise<Action>;
 }
 
@@ -47,9 +47,9 @@ interface HookRow extends Row {
 }
 
 /**
- * Also works without the configuration. "optional": an agent keeps its tools even if the configuration is damaged.
- * "none": the data directory isn't even read. "own": the command does the start-up itself if it needs one. Both are
- * then built into one file, which loads in half the time.
+ * A command that also works without the configuration. "optional": a damaged configuration doesn't stop it, because
+ * agents need its tools. "none": not even the data directory is read. "own": the command does the start-up itself if it
+ * needs one. Then both are built into one file, which loads in half the time.
  */
 interface UnconfiguredRow extends Row {
   isHook?: false;

@@ -19,7 +19,7 @@ export interface ProjectWithFolder extends NamedProject {
   repoPath: string;
 }
 
-/** Returns the project with this slug or name, or the one that this folder belongs to. */
+/** Returns the project with this slug, id or name, or the one that this folder belongs to. */
 export async function findProject<Project extends ProjectWithFolder>(
   words: string,
   projects: readonly Project[],
@@ -90,7 +90,7 @@ export async function projectsOfFolder<Project extends Pick<ProjectWithFolder, "
   return parts.length > 0 ? parts : owners;
 }
 
-/** Returns the path of a worktree's folder in the main checkout. Null if there is none. */
+/** Returns the path that a worktree's folder has in the main checkout. Null if the folder isn't in a repository. */
 async function pathInMainCheckout(here: string, folders: ProjectFolders): Promise<string | null> {
   const top = await folders.topLevel(here);
   // A card with several repositories has a folder that contains its worktrees, so use the first of them.

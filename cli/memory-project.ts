@@ -5,7 +5,7 @@ import { fail, printError } from "./output.js";
 
 interface Options {
   slug?: string;
-  /** For an editor, which knows its folder but not the project. */
+  /** Sent by editors, which know their folder but not the project. */
   folder?: string;
 }
 

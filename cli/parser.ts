@@ -16,8 +16,8 @@ export function parseCommandLine(words: readonly string[]): CommandCall | null {
     .exitOverride()
     .showHelpAfterError('See "plenara help".')
     .configureHelp({ subcommandTerm });
-  // If the program had an action of its own, it would read a mistyped command as an argument, and there would be no
-  // `help`.
+  // Only give the program an action of its own if the words name no command. Otherwise it would read a mistyped command
+  // as an argument, and there would be no `help`.
   const namesCommand = words.some((word) => !word.startsWith("-"));
 
   const groups = new Map([["", program]]);

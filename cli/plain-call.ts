@@ -11,7 +11,10 @@ export function plainCall(words: readonly string[]): CommandCall | null {
   return options && { row, input: [options] };
 }
 
-/** Null unless the words are pairs of known options and their values, and include all required options. */
+/**
+ * Returns the options in the words. Null unless the words are pairs of known options and their values, and include all
+ * required options.
+ */
 function plainOptions(row: CommandRow, words: readonly string[]): Record<string, string> | null {
   const options: Record<string, string> = {};
   for (let at = 0; at < words.length; at += 2) {

@@ -10,8 +10,8 @@ export function surviveErrors(): void {
 }
 
 /**
- * Reports errors that no other code has caught. Set `isSilent` for a command that prints nothing. Its outputs then stay
- * closed, because Node takes a while to open them.
+ * Reports errors that no other code has caught. Set `isSilent` for a command that prints nothing. Its outputs then
+ * aren't opened, which would take Node a while.
  */
 export function installProcessHooks({ isSilent = false } = {}): void {
   if (!isSilent) surviveClosedOutputs();

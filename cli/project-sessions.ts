@@ -7,13 +7,13 @@ import { fail } from "./output.js";
 export interface ProjectSessions {
   name: string;
   repoPath: string;
-  /** Null if they can't be read. The user has been told then. */
+  /** Null if they can't be read. The reason has been printed then. */
   sessions: SessionRecord[] | null;
 }
 
-/** Returns the projects in the order of the project list. A damaged file doesn't hide the other projects. */
+/** Returns the projects in the order of the project list, followed by the damaged ones. */
 export async function readProjectSessions(): Promise<ProjectSessions[]> {
-  // Doesn't open the whole context, because loading it takes longer than these commands need.
+  // Don't open the whole context, because loading it would take longer than these commands themselves.
   const projects = await new ProjectRegistry().listWithSlugs();
   const damaged = (await damagedProjects()).map(({ slug, sentence }) => {
     fail(sentence);

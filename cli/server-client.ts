@@ -6,7 +6,7 @@ import { mutate, query, ServerRpcError } from "../server/lib/loopback-rpc.js";
 type Inputs = inferRouterInputs<AppRouter>;
 type Outputs = inferRouterOutputs<AppRouter>;
 
-/** Such as "session.start". */
+/** The name of a procedure, such as "session.start". */
 type Procedure = {
   [Group in keyof Outputs]: `${Group}.${keyof Outputs[Group] & string}`;
 }[keyof Outputs];
@@ -21,7 +21,7 @@ type Of<Types, Name> = Name extends `${infer Group}.${infer Own}`
 
 export type ServerClient = ReturnType<typeof serverRpcClient>;
 
-/** Calls procedures of this machine's server. Its refusals are thrown with its own messages. */
+/** Calls procedures of this machine's server. If the server refuses, throws an error with the server's message. */
 export function serverRpcClient(port: number) {
   const base = `http://127.0.0.1:${port}`;
   return {

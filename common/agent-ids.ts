@@ -3,7 +3,7 @@ export const AGENT_IDS = ["claude", "cursor"] as const;
 
 export type AgentId = (typeof AGENT_IDS)[number];
 
-/** A card that names no agent runs on the default. */
+/** Also true for a card that names no agent, because Claude is the default. */
 export function runsOnClaude({ agent }: { agent?: string | undefined }): boolean {
   return (agent?.trim() || "claude") === "claude";
 }

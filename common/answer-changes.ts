@@ -77,7 +77,10 @@ function runsOf(before: readonly unknown[], after: readonly unknown[]): Run[] {
   return runs;
 }
 
-/** Identifies a member of a list, so that it is found after it has moved. */
+/**
+ * Returns what identifies a member of a list, so that it is found after it has moved. An object without an id is only
+ * found at its old position.
+ */
 function nameOf(member: unknown, at: number): unknown {
   if (isObject(member)) return member.id ?? member.cardId ?? member.taskId ?? at;
   return Array.isArray(member) ? at : member;
@@ -88,7 +91,8 @@ function memberChanges(before: JsonObject, after: JsonObject): AnswerChanges | n
   const known = keysOf(before);
   const gone = known.filter((key) => !Object.hasOwn(after, key) || after[key] === undefined);
   const left = gone.length > 0 ? known.filter((key) => !gone.includes(key)) : known;
-  // `withChanges` appends new keys at the end, so the order of the other keys must be unchanged.
+  // If the order of the known keys has changed, the whole answer must be sent, because `withChanges` can only append
+  // new keys.
   if (left.some((key, at) => key !== keys[at])) return null;
   const set = keys.filter((key, at) => at >= left.length || !isSame(before[key], after[key]));
   return { set: Object.fromEntries(set.map((key) => [key, after[key]])), gone };

@@ -2,9 +2,9 @@ import type { Effort, Isolation } from "./records/board.js";
 
 /** The settings of a new card, with a value for every field. */
 export interface CompleteCardDefaults {
-  /** Empty for the branch that is checked out in the repository. */
+  /** The branch that the card's work starts from. Empty for the one that is checked out in the repository. */
   baseRef: string;
-  /** Empty for no model flag. */
+  /** Empty to start the agent without a model flag. */
   model: string;
   effort: string;
   isolation: string;
@@ -64,7 +64,7 @@ export const isolationChoices: readonly { value: Isolation; label: string }[] = 
 export const planModePrefix =
   "Plan first before implementing. Think through the approach step by step, then execute.\n\n";
 
-/** Returns the prompt as the user wrote it. */
+/** Removes `planModePrefix`, so that only the user's own text is left. */
 export function withoutPlanMode(prompt: string): string {
   return prompt.startsWith(planModePrefix) ? prompt.slice(planModePrefix.length) : prompt;
 }

@@ -1,4 +1,4 @@
-/** The cause's type when a save is refused because it would overwrite somebody else's changes. */
+/** The `type` in the cause of an error that refuses a save, because it would overwrite somebody else's changes. */
 export const CHANGED_ELSEWHERE = "CHANGED_ELSEWHERE";
 
 export const CHANGED_ELSEWHERE_SENTENCE =

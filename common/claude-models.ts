@@ -17,7 +17,6 @@ const latest = (value: string, label: string, hint: string): ModelOption => ({
 });
 const pinned = (value: string, label: string): ModelOption => ({ value, label, group: "pinned" });
 
-/** The models that the user can choose. */
 export const selectableModels: readonly ModelOption[] = [
   latest("fable", "Fable", "for the toughest work"),
   latest("opus", "Opus", "for complex tasks"),
@@ -41,7 +40,7 @@ export const selectableModels: readonly ModelOption[] = [
 
 export const claudeModelOptions: readonly ModelOption[] = [CLI_DEFAULT, ...selectableModels];
 
-/** A model that isn't in the list, such as a local one, is shown by its own name. */
+/** Returns a model's name for the screen. A model that isn't in the list, such as a local one, keeps its own name. */
 export function modelLabel(model: string | null | undefined): string {
   return claudeModelOptions.find(({ value }) => value === (model ?? ""))?.label ?? model ?? "";
 }

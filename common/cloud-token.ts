@@ -1,5 +1,6 @@
 /**
- * The state of this computer's token for the team cloud. Only the settings explain it; all other screens refer to them.
+ * The state of this computer's token for the team cloud. Only the settings explain problems with it. All other screens
+ * refer to the settings.
  */
 export interface CloudTokenView {
   state: "held" | "refused" | "missing";
@@ -11,5 +12,5 @@ export interface CloudTokenView {
 
 export const TOKEN_REFUSED =
   "Voxbury doesn't accept this computer's token. See Settings → Connections → Voxbury.";
-/** Also shown if the keychain is locked. */
+/** Also shown if the token can't be read because the keychain is locked. */
 export const TOKEN_NEEDED = "Voxbury needs a token. See Settings → Connections → Voxbury.";

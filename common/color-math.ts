@@ -44,7 +44,7 @@ export function rgbaOf(color: string, alpha: number): string {
   return `rgba(${r}, ${g}, ${b}, ${alpha})`;
 }
 
-/** As defined in WCAG 2.0: 0 for black, 1 for white. */
+/** Returns how bright a colour is, as defined in WCAG 2.0: 0 for black, 1 for white. */
 export function relativeLuminance(color: string): number {
   const { r, g, b } = parseHexColor(color);
   const linear = (channel: number) => {

@@ -50,7 +50,10 @@ export function readCells(text: string, delimiter = ","): string[][] {
   return rows;
 }
 
-/** Returns the position of the closing quote. Two quotes in a row are an escaped one. */
+/**
+ * Returns the position of the closing quote, or the end of the text if there is none. Two quotes in a row are an
+ * escaped one.
+ */
 function endOfQuoted(text: string, from: number): number {
   for (let at = text.indexOf('"', from); at !== -1; at = text.indexOf('"', at + 2)) {
     if (text[at + 1] !== '"') return at;

@@ -7,7 +7,7 @@ export interface DesignLink {
   version: number;
 }
 
-/** Reads the link from the card's notes, which start with JSON for such cards. */
+/** Reads the link from a feedback card's notes, which start with JSON. Null for any other card. */
 export function cardDesignLink(card: Pick<Card, "notes">): DesignLink | null {
   const { designCardId, version } = Object(notesData(card.notes).designLink);
   if (typeof designCardId !== "string") return null;

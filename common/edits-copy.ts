@@ -1,7 +1,4 @@
-/**
- * A copy of uncommitted changes. It is kept if somebody else wrote to the same files while the changes were carried
- * over a merge.
- */
+/** A copy of the user's uncommitted changes. It is kept if somebody else wrote to the same files during a merge. */
 export interface EditsCopy {
   path: string;
   files: string[];

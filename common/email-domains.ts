@@ -28,7 +28,10 @@ interface ClientProject {
   clientDomains?: string[] | undefined;
 }
 
-/** Shorter labels, as in "ab.example", appear in names by chance. */
+/**
+ * Shorter parts of a domain, such as "ab" in "ab.example", aren't searched in project names, because they often appear
+ * there by chance.
+ */
 const SHORTEST_LABEL = 3;
 
 /** Returns the projects that list a mail domain as their client's, followed by those whose name contains it. */

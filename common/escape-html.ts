@@ -6,7 +6,7 @@ const ENTITIES = new Map([
   ["'", "&#39;"],
 ]);
 
-/** For text and for attribute values in quotes. */
+/** The result is safe as text and in quoted attribute values. */
 export function escapeHtml(text: string): string {
   return text.replace(/[&<>"']/g, (character) => ENTITIES.get(character) ?? character);
 }

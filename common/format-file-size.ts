@@ -1,6 +1,6 @@
 const KIB = 1024;
 
-/** "512 B", "12 KB", "3.4 MB". */
+/** Returns a size such as "512 B", "12 KB" or "3.4 MB". */
 export function formatFileSize(bytes: number): string {
   if (bytes < KIB) return `${bytes} B`;
   if (bytes < KIB * KIB) return `${Math.round(bytes / KIB)} KB`;

@@ -8,11 +8,11 @@ export interface MergedWork {
    * Set if the branch didn't move: "empty" if the card changed nothing, "known" if all of its work was already there.
    */
   unmoved?: "empty" | "known";
-  /** The address of the pull request with which the host merged it. */
+  /** The address of the pull request, if the host has merged the work with one. */
   request?: string;
   /** Set if the branch could not be fast-forwarded, because it and its remote-tracking branch have diverged. */
   drift?: BranchDrift;
-  /** The card's base if it no longer existed, so that this branch was used instead. */
+  /** The card's base, if it no longer existed and `branch` was used instead. */
   goneBase?: string;
   /** The repository's name, if the project has several. */
   repo?: string;
@@ -26,7 +26,7 @@ export interface BranchDrift {
   /** Where the branch is checked out, or else the repository's folder. */
   folder: string;
   isCheckedOut: boolean;
-  /** An unused name for a branch that keeps the current state. */
+  /** A free name for a branch that keeps the local commits. */
   before: string;
 }
 
@@ -59,7 +59,7 @@ export function describeDrift(merged: readonly MergedWork[]): string {
       if (!drift) return [];
       const { theirs, commits, folder, isCheckedOut } = drift;
       const [own, wanted, before] = [branch, theirs, drift.before].map(shellWord);
-      // `git reset` would overwrite files that git ignores.
+      // Don't use `git reset`, because it would overwrite files that git ignores.
       const take = isCheckedOut ? "checkout --no-overwrite-ignore -B" : "branch --force";
       const command = `git branch ${before} ${own} && git ${take} ${own} ${wanted}`;
       const haveLanded =

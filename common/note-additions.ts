@@ -8,7 +8,7 @@ export function additionTo(begunFrom: string, stored: string): string | null {
   const base = begunFrom.trimEnd();
   if (!stored.startsWith(base)) return null;
   const behind = stored.slice(base.length);
-  // Text that continues without a blank line is an edit from another window.
+  // Text that continues without a blank line isn't an addition, but an edit from another window.
   return base === "" || !behind.trim() || BLANK_LINE.test(behind) ? behind.trim() : null;
 }
 
@@ -18,7 +18,7 @@ export function additionTo(begunFrom: string, stored: string): string | null {
  */
 export function withAddedNotes(edited: string, begunFrom: string, stored: string): string {
   const addition = additionTo(begunFrom, stored);
-  // If a response got lost, the page sends the same text or a longer one again, still based on the old notes.
+  // Don't add the same text twice. If a response got lost, the page sends its edit again, still based on the old notes.
   if (!addition || edited.includes(addition)) return edited;
   return edited.trim() ? `${edited.trimEnd()}\n\n${addition}` : addition;
 }

@@ -2,7 +2,7 @@ import { compareNumbers } from "./compare-numbers.js";
 
 export type ReleaseEntryType = "new" | "improved" | "fixed" | "security";
 
-/** In the order in which they are counted and shown. */
+/** The types of entries, in the order in which they are counted and shown. */
 export const releaseEntryTypes: readonly ReleaseEntryType[] = ["new", "improved", "fixed", "security"];
 
 export interface ReleaseEntry {
@@ -30,7 +30,10 @@ export function compareReleaseVersions(a: string, b: string): number {
 
 const newestFirst = (a: Release, b: Release) => compareReleaseVersions(b.version, a.version);
 
-/** Returns the releases after the one that the user saw last, up to the running version. */
+/**
+ * Returns the releases after the one that the user saw last, up to the running version. Empty if the user hasn't seen
+ * any yet.
+ */
 export function releasesSince(
   releases: readonly Release[],
   lastSeen: string | null | undefined,
@@ -51,7 +54,7 @@ export interface ReleaseFilter {
   query: string;
 }
 
-/** Every word must occur, in any order. */
+/** Whether an entry has the type and every word of the query, in any order. */
 function matchesReleaseFilter(entry: ReleaseEntry, { type, query }: ReleaseFilter): boolean {
   if (type !== "all" && type !== entry.type) return false;
   const text = `${entry.title} ${entry.summary}`.toLowerCase();
@@ -98,7 +101,7 @@ function toWeek(monday: number, entries: ReleasedEntry[]): ReleaseWeek {
   const [newest, oldest] = [releases[0]?.version ?? "", releases.at(-1)?.version ?? ""];
   const count = (type: ReleaseEntryType) => entries.filter(({ entry }) => entry.type === type).length;
   const isCard = ({ entry }: ReleasedEntry) => entry.type === "new" || entry.type === "improved";
-  // Always in English, like all texts here, and in UTC, because the week must be the same in every time zone.
+  // Always in English, like the release notes, and in UTC, because the week must be the same in every time zone.
   const day = new Date(monday).toLocaleDateString("en-US", {
     month: "long",
     day: "numeric",

@@ -25,7 +25,7 @@ export interface ReviewGroup<Item> {
   items: Item[];
 }
 
-/** Sorts the items and the groups, newest first. A group's newest item counts. */
+/** Sorts the items with the newest first, and the groups by their newest item. */
 export function groupReviewItemsByProject<Item extends ReviewItem>(
   items: readonly Item[],
 ): ReviewGroup<Item>[] {

@@ -8,7 +8,9 @@ export function linkAddress(value: unknown): string | undefined {
   return withScheme(value, ["http:", "https:", "mailto:", "tel:"]);
 }
 
-/** False if the user seems to be still typing, as in "https://exam". */
+/**
+ * Whether a text is a complete web address, or empty. False if the user seems to be still typing, as in "https://exam".
+ */
 export function isWholeAddress(text: string): boolean {
   const address = webAddress(text.trim());
   if (!address) return text.trim() === "";

@@ -1,6 +1,6 @@
 /**
- * Removes all of the given characters from the end of a text. An expression such as /\/+$/ would start over at each
- * slash, which takes minutes for a text with a million of them.
+ * Removes all of the given characters from the end of a text. A regular expression such as /\/+$/ would start over at
+ * each slash, which takes minutes for a text with a million of them.
  */
 export function withoutEnd(text: string, characters: string): string {
   let end = text.length;

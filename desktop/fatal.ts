@@ -36,14 +36,16 @@ export async function showFatal(shell: Shell, error: unknown): Promise<void> {
   // A user who quits during the start doesn't need to know that it failed.
   if (shell.isQuitting) return;
   if (error instanceof NoWindowError) {
-    // Boxes need a window too, so use the log, the terminal and, if possible, another browser.
+    // A message box needs a window too, so write the message to the log and the terminal and, if possible, show it in
+    // another browser.
     desktopLog(error.message);
     process.stderr.write(`${error.message}\n`);
     if (hasDisplay()) await showWithoutWindow(error.message).catch(() => undefined);
     return gracefulExit(shell, 1);
   }
   desktopLog(`fatal: ${stackOf(error)}`);
-  // Otherwise an empty window behind the box would look as if the start continued.
+  // Close the windows, otherwise an empty one behind the message box would look as if the start continued. With
+  // `isRestarting`, closing them doesn't quit the application.
   shell.isRestarting = true;
   try {
     await shell.platform.closeWindows({ isUnasked: true });
@@ -56,11 +58,11 @@ export async function showFatal(shell: Shell, error: unknown): Promise<void> {
 }
 
 /**
- * Shows the message in another browser, even one that can't draw our window, because a user who has double-clicked the
- * program sees no terminal.
+ * Shows the message in the default browser, even if that can't draw our windows, because a user who has double-clicked
+ * the program sees no terminal.
  */
 async function showWithoutWindow(sentence: string): Promise<void> {
-  // Write the page into a folder that a browser from a snap can read.
+  // Write the page into a folder that a browser can read even if it was installed as a snap.
   const folder = browserFolder(findAgentOnPath("firefox"), getDataDir());
   const path = join(folder, "no-window.html");
   const body = `<main><h1>${escapeHtml(sentence)}</h1></main>`;

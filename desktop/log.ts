@@ -3,8 +3,8 @@ import { dirname } from "node:path";
 import { getDesktopLogPath } from "../server/store/paths.js";
 
 /**
- * Writes a line to the desktop's log. Apart from boxes, this is its only way to report something, because nobody reads
- * its standard error. Synchronous, because the process may be about to end.
+ * Writes a line to the desktop application's log. Apart from message boxes, the application has no other way to report
+ * something, because nobody reads its standard error. Synchronous, because the process may be about to end.
  */
 export function desktopLog(message: string): void {
   const path = getDesktopLogPath();

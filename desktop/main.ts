@@ -19,7 +19,8 @@ import { startDesktop } from "./start/start-desktop.js";
 import { startNewVersion } from "./update/first-start.js";
 import { createUpdater } from "./update/updater.js";
 
-// An unexpected end, such as of a start that waits forever, must not look like a success.
+// Node.js ends the process if nothing is left to do, for example if the start waits for something that never happens.
+// This must not look like a success.
 process.exitCode = 1;
 surviveClosedOutputs();
 process.on("uncaughtException", (error) => desktopLog(`[uncaughtException] ${stackOf(error)}`));

@@ -23,7 +23,11 @@ async function endProgram(shell: Shell): Promise<void> {
   shell.platform.exit(0);
 }
 
-/** Ends the process, including its own server. The order matters: windows, then the instance lock, then the server. */
+/**
+ * Ends the process, including its own server. Closes the windows first, while the server still receives their last
+ * requests. Releases the instance lock before the server's slow shutdown, so that the user can already start the
+ * application again.
+ */
 export async function gracefulExit(
   shell: Shell,
   code: number,
@@ -56,7 +60,8 @@ export async function runningSessionCount({ embeddedServer }: Shell): Promise<nu
 }
 
 /**
- * Ends everything but the process. False if the user was asked about unsaved text and stays: then nothing has changed.
+ * Closes the windows and ends the server, but not the process. Returns false if the user has unsaved text and stays, or
+ * if the application is already ending.
  */
 export async function shutdownForUpdate(shell: Shell): Promise<boolean> {
   if (shell.isQuitting) return false;

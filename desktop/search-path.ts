@@ -13,8 +13,8 @@ const PROBE_LIMIT_MS = 3_000;
 const MARK = "plenara-path=";
 
 /**
- * A start file that opens tmux, screen or zellij would find no terminal here. These variables make it believe that they
- * are already open.
+ * Some start files of shells open tmux, screen or Zellij, which would find no terminal here. These variables make a
+ * start file believe that they are already open.
  */
 const OPENS_NOTHING = { TMUX: ",", STY: ",", ZELLIJ: "0" };
 
@@ -45,7 +45,10 @@ function plainText(output: string): string {
   return stripVTControlCharacters(output).replace(/[^\P{Cc}\n]/gu, "");
 }
 
-/** Gives this process, and all that it starts, the search path of the user's terminals. */
+/**
+ * Gives this process, and all that it starts, the search path of the user's terminals. Warns the user if Claude Code
+ * isn't found there.
+ */
 export async function repairPath(platform: Pick<Platform, "showBox">): Promise<void> {
   let path = process.env.PATH ?? "";
   let source = `login shell (${loginShell()})`;

@@ -15,16 +15,17 @@ export interface Shell {
   startedAgain(): void;
   /** In boot mode, the server of this process. */
   embeddedServer: Promise<BootedServer> | null;
-  /** The application is ending. Quitting again does nothing, and a start that is still running stops. */
+  /** Whether the application is ending. Quitting again then does nothing, and a start that is still running stops. */
   isQuitting: boolean;
   /**
-   * Closing the last window doesn't mean that the user quits, because the application starts over or shows an error.
+   * Whether the application closes its windows itself, for example to start over or to show an error. Closing the last
+   * window then doesn't quit it.
    */
   isRestarting: boolean;
   stopUpdates(): void;
   /** A newer version that didn't start. Null once the user has been told. */
   failedUpdate: string | null;
-  /** Resolves when this machine's credentials are claimed, or can't be. */
+  /** Resolves when this machine's credentials have been claimed, or when that has failed. */
   claiming: Promise<void>;
 }
 

@@ -32,7 +32,7 @@ export async function callCloudTool(access: CloudAccess, tool: CloudTool): Promi
         `Invalid API token: the ${service} refused the brain token. Sign in to Quellan again to get a working credential.`,
       );
     }
-    // Tool servers may return their errors with any status.
+    // A refusal can contain the tool's answer, because tool servers may return their errors with any status.
     if (isRefusal(error) && isObject(error.body)) return error.body;
     throw new Error(outOfReach);
   });

@@ -1,9 +1,9 @@
 import { ServerRpcError } from "../server/lib/loopback-rpc.js";
 
 interface Silence {
-  /** Added if the server was never reached, so that nothing has happened. */
+  /** Added to the error if the server was never reached. In that case, nothing has happened. */
   isAway: string;
-  /** Added if the connection broke during the call, so that we don't know what has happened. */
+  /** Added to the error if the connection broke during the call. In that case, we don't know what has happened. */
   whenCutOff?: string;
 }
 

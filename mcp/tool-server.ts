@@ -35,9 +35,9 @@ export function createToolServer({ name, version, tools, call }: ToolServerOptio
 }
 
 /**
- * Serves the agent that started this process, until its input ends. Don't end the process by force after that, because
- * it still sends the answers to earlier calls. Load all modules before, because a build may replace the program's files
- * while this runs.
+ * Serves the agent that started this process, until its input ends. Load all modules before calling this, because a
+ * build may replace the program's files while it runs. Don't end the process by force afterwards, because it still
+ * sends the answers to earlier calls.
  */
 export async function serveStdio(server: Server): Promise<void> {
   const limits = { maxBufferSize: LONGEST_MESSAGE_BYTES };

@@ -17,5 +17,5 @@ const loader = await createServer({
   optimizeDeps: { noDiscovery: true },
 });
 const { runBench } = await loader.ssrLoadModule("/bench/main.ts");
-// Whatever a failed benchmark left open must not keep the command running.
+// Exit explicitly, because a failed benchmark may have left something open that would keep the command running.
 process.exit(await runBench(process.argv.slice(2)));

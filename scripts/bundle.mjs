@@ -40,8 +40,8 @@ const OPTIONS = {
 };
 
 /**
- * Commands that run with each prompt, or that users type for a quick answer. Users notice every additional file that
- * Node has to load for them.
+ * Commands that run with each prompt, or that users type for a quick answer. Each is built as a single file, because
+ * users notice the time that Node needs for every additional one.
  */
 const IN_ONE_FILE = ["cli/hooks/memory-capture.ts", "cli/commands/list.ts", "cli/commands/status.ts"];
 

@@ -8,14 +8,15 @@ export default class FileReport {
       project: module.project.name,
       passed: [...module.children.allTests("passed")].length,
       failed: [...module.children.allTests("failed")].length,
-      // If a file's process was killed, the file stays pending. An uncaught error doesn't fail any test.
+      // A file without failed tests isn't always fine: it stays pending if its process was killed, and an uncaught
+      // error doesn't fail any test.
       isFine:
         ["passed", "skipped"].includes(module.state()) &&
         !errors.some((error) => error.VITEST_TEST_PATH === module.moduleId),
     }));
     const killed = modules.filter((module) => module.state() === "pending");
     const ofNoFile = errors.filter((error) => !error.VITEST_TEST_PATH);
-    // Each killed process causes one error without a file.
+    // Each killed process causes one error without a file. Any more of them have another cause.
     const hasOtherErrors = ofNoFile.length > killed.length;
     writeFileSync(process.env.FILE_REPORT, JSON.stringify({ files, hasOtherErrors }));
   }

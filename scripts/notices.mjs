@@ -26,7 +26,10 @@ function noticeOf(folder) {
   return `${manifest.name} ${manifest.version}\n\n${licence}\n`;
 }
 
-/** Some packages leave the licence text to another package of their scope, which has the same licence. */
+/**
+ * Returns the packages of the same scope with the same licence, because some packages leave the licence text to one of
+ * them.
+ */
 function familyOf(folder, { name, license }) {
   if (!name.startsWith("@")) return [];
   const others = readdirSync(dirname(folder)).map((other) => join(dirname(folder), other));

@@ -52,8 +52,10 @@ export const KEPT_FOR = {
     "cli/open-context",
     "mcp/tickets/run-card-mcp",
   ],
-  // This module rejects every address that would send mail.
+  // Other code must use the functions in `server/integrations`. They send their requests through this module, which
+  // rejects all that would send mail.
   "server/integrations/gmail/gmail-fetch": ["server/integrations/"],
-  // Other code may use the clone of the designs at the same time. `withDesignRepo` locks it and brings it up to date.
+  // Other code must use `withDesignRepo`, which locks the clone of the designs and brings it up to date, because
+  // several tasks may use it at the same time.
   "server/sites/repo/design-clone": ["server/sites/repo/"],
 };

@@ -52,7 +52,7 @@ function runFiles(root, words = []) {
   return result;
 }
 
-/** There is no report if the test runner itself failed. */
+/** Returns an empty report if the test runner itself failed, because it then wrote none. */
 function readReport(path) {
   try {
     return JSON.parse(readFileSync(path, "utf8"));

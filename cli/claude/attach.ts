@@ -38,7 +38,7 @@ export async function followTerminalSize(
   const sendSize = () =>
     new Promise<void>((resolve) => {
       const { columns: cols, rows } = terminal;
-      // `send` calls back even if the connection is gone.
+      // This also resolves if the connection is gone, because `send` calls back even then.
       socket.send(JSON.stringify({ type: "resize", taskId: cardId, cols, rows }), () => resolve());
     });
   await sendSize();

@@ -13,7 +13,7 @@ import { ClaudeCommandError } from "./command-error.js";
 export interface ReadyServer {
   port: number;
   version: string | null;
-  /** The server wasn't ready at the first check, so it may still be searching for its agents. */
+  /** Whether the server wasn't ready at the first check. It may then still be searching for its agents. */
   isFreshlyBooted: boolean;
 }
 

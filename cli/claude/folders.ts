@@ -14,7 +14,7 @@ export const folders: Folders = {
     const common = await askGit(folder, ["rev-parse", "--path-format=absolute", "--git-common-dir"]);
     return common && dirname(common);
   },
-  // This also runs for other projects, and none of them may stop the command.
+  // Ignore errors, because this is also asked about other projects, and none of them may stop the command.
   originUrl: (folder) => askGit(folder, ["config", "--get", "remote.origin.url"]).catch(() => null),
   async childRepos(folder) {
     const shape = await repoShape(folder);

@@ -17,7 +17,7 @@ export interface OpenedSession {
 const LIVE_LIMIT_MS = 5_000;
 const LIVE_POLL_MS = 200;
 
-/** Creates, joins, starts or resumes the card's agent, as planned. */
+/** Starts, joins or resumes the card's agent, as planned. Creates the card first if there is none. */
 export async function openSession(
   visit: Visit,
   state: ProjectState,

@@ -165,7 +165,7 @@ async function explainUnknownRepo(
   );
 }
 
-/** Returns the innermost of several folders around the same one, which has the longest path. */
+/** Returns the innermost of several projects around the same folder, which is the one with the longest path. */
 function deepest<Item extends ProjectLocation>(places: readonly Item[]): Item | null {
   return places.reduce<Item | null>(
     (found, place) => (found && found.path.length >= place.path.length ? found : place),

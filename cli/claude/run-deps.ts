@@ -18,7 +18,7 @@ export interface RunDeps {
   cwd: string;
   cliVersion: string;
   isTTY: boolean;
-  /** The user's terminal is already in a tmux session. */
+  /** Whether the user's terminal is already in a tmux session. */
   insideTmux: boolean;
   tmuxAvailable(): Promise<boolean>;
   listProjects(): Promise<ProjectEntry[]>;

@@ -22,7 +22,7 @@ export async function readProject({ server, project: { slug } }: Visit) {
     server.query("config.get", undefined),
     server.query("board.getCards", { slug, excludeColumns: ["done", "trash"] }),
     server.query("session.list", { slug }),
-    // If these services don't answer, we only know less about the user.
+    // Continue if these services don't answer, because we then only know less about the user.
     server.query("project.cloudWhoami", undefined).catch(() => null),
     server.query("teamwork.getMe", undefined).catch(() => null),
   ]);

@@ -93,7 +93,7 @@ function asBlueprintId(reference: string): string | null {
   return blueprintIdSchema.safeParse(reference.trim().toLowerCase()).data ?? null;
 }
 
-/** Checks the options before anything is sent to the server. Returns the first error. */
+/** Parses the options before anything is sent to the server. Returns the proposal, or the first error. */
 export function parseProposeArgs(options: ProposeOptions): { ok: true; proposal: ProposalInput } | Failure {
   const { board = "", note = "", add = [], link = [], remove = [], removeEdge = [], rename = [] } = options;
   try {

@@ -26,7 +26,10 @@ export async function runBrainLoadCommand(
   process.exitCode = await brainLoadRun(context, options.client, trigger);
 }
 
-/** Tells the team cloud that the run has ended, otherwise its lock would block the next run. */
+/**
+ * Ends the command when it is interrupted. First tells the team cloud that the run has ended, otherwise the run's lock
+ * would block the next one.
+ */
 async function stop(): Promise<void> {
   stopBoundRuns();
   await Promise.race([stopRuns(), wait(CHECKPOINT_CAP_MS)]).catch(() => undefined);

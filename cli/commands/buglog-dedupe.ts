@@ -9,7 +9,10 @@ import { fail, oneLine, print } from "../output.js";
 
 const LOGS = [".claude/buglog.json", ".skerrow/buglog.json"];
 
-/** Removes what hooks left in a repository's bug logs, and merges rows that say the same. */
+/**
+ * Removes what hooks left in a repository's bug logs, and merges rows that say the same. Without `apply`, only reports
+ * it.
+ */
 export async function dedupeBugLogs({ repo, apply }: { repo: string; apply?: boolean }): Promise<void> {
   const folder = resolve(repo);
   const paths = LOGS.map((name) => join(folder, name));

@@ -80,7 +80,7 @@ async function connect(cloud: CloudAccess): Promise<CloudProject[] | null> {
   }
 }
 
-/** Returns how many cards were uploaded. */
+/** Uploads a project's board. Returns the number of uploaded cards. */
 async function migrate(
   cloud: CloudAccess,
   project: Project,

@@ -12,14 +12,14 @@ import { serverRpcClient } from "../server-client.js";
 export async function removeProject(project: string): Promise<void> {
   const context = await openContext();
   const { registry } = context;
-  // A project whose record can't be read has no other name than its folder's.
+  // If a project's record can't be read, the user can only name it by its folder in the data directory.
   const isUnreadable = registry.slugsInUse().includes(project) && !(await registry.resolveSlug(project));
   const { slug, name, cloudSynced } = isUnreadable
     ? { slug: project, name: project, cloudSynced: false }
     : findNamedProject(project, await registry.listWithSlugs());
   const prompter = terminalPrompter(process.stdin, process.stdout);
   if (prompter.isTTY) {
-    // The cards of a shared board aren't deleted, because that board stays in the cloud.
+    // Only name the number of cards if they are deleted. The cards of a shared board stay in the cloud.
     const cards = cloudSynced ? null : await countCards(context, slug);
     if (!(await isMeant(name, cards, prompter))) return print("Nothing was removed.");
   }

@@ -57,7 +57,10 @@ async function startInServer(
   return isStarted ? server.query("session.get", { slug, taskId: cardId }) : null;
 }
 
-/** Starts the agent in the project's own folder. It runs in tmux, so that a server that is started later finds it. */
+/**
+ * Starts the agent in the project's own folder. The agent runs in tmux, unless its prompt is too long for that, so that
+ * a server that is started later finds it.
+ */
 async function startHere(
   context: ServerContext,
   slug: string,

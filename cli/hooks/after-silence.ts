@@ -10,8 +10,9 @@ import { startUp } from "../start-up.js";
 const LIMIT_MS = 2_000;
 
 /**
- * Subtracts the time since `since` from a card's hours, because its agent stood still or the computer slept. This is
- * only needed without a server: the next one would think that the agent had worked all the time.
+ * Subtracts the time since `since` from a card's hours, because its agent stood still or the computer slept. Does
+ * nothing while a server is running, because that does it itself. Without this, the next server would count the time as
+ * work.
  */
 export async function subtractSilence(slug: string, cardId: string, since: number): Promise<void> {
   if (await findLiveOwner()) return;

@@ -50,7 +50,8 @@ function readUntilSilent(stream: Readable, idleMs: number, maxBytes: number): Pr
       clearTimeout(timer);
       timer = setTimeout(() => {
         const before = chunks.length;
-        // On a busy machine, the time may have passed before the input was first read, so it gets another chance.
+        // On a busy machine, the time may have passed before the input was first read, so check once more whether there
+        // is any.
         setImmediate(() => setImmediate(() => chunks.length === before && complete()));
       }, idleMs);
     };

@@ -20,7 +20,7 @@ export async function doctor(): Promise<void> {
     return defaultConfig();
   });
   const check = await runBootDependencyCheck(dependencyCheckInput(config), {
-    // Keep the problem for later. Everything else is printed below.
+    // Only keep the last line, which says why the check failed. The results of a check are printed below.
     log: (line) => {
       problem = line;
     },

@@ -4,7 +4,7 @@ import type { WorktreeHold } from "../../server/agents/worktrees/remove-worktree
 export interface JudgedWorktree {
   /** Null if there is no session record. */
   sessionState: SessionState | null;
-  /** The reason not to remove it. Null if there is none, and "unreadable" if git couldn't tell. */
+  /** Why the worktree must not be removed. Null if there is no reason, and "unreadable" if git can't read it. */
   hold: Pick<WorktreeHold, "why" | "reason" | "files"> | null | "unreadable";
 }
 

@@ -38,7 +38,7 @@ export async function worktreesCommand({
   if (inspect) return inspectWorktrees();
   const registry = new ProjectRegistry();
   const worktrees = await findTaskWorktrees(registry);
-  // Of all projects, because a worktree doesn't say which project its card is in.
+  // Read the sessions of all projects, because a worktree doesn't say which project its card is in.
   const sessions = registry.slugsInUse().map((slug) => new SessionManager(slug));
   const outcomes = await mapInParallel(worktrees, GIT_CALLS_AT_ONCE, (worktree) =>
     reclaim(worktree, sessions, apply),
@@ -53,7 +53,9 @@ export async function worktreesCommand({
   else print(`Would remove ${gone} worktree(s); would keep ${kept}. Re-run with --apply.`);
 }
 
-/** Leaves out folders further down, because they belong to cards with several repositories. */
+/**
+ * Returns the worktrees directly in the worktrees folder. Those further down belong to cards with several repositories.
+ */
 async function findTaskWorktrees(registry: ProjectRegistry): Promise<TaskWorktree[]> {
   const root = await realpath(getDefaultWorktreeDir()).catch(() => null);
   const projects = (await registry.listWithSlugs()).filter(({ repoPath }) => repoPath);

@@ -3,7 +3,7 @@ export function isCustomerId(text: string): boolean {
   return /^\d{3}-\d{3}-\d{4}$/.test(text);
 }
 
-/** Also accepts an id without dashes, as people type it. */
+/** Like `isCustomerId`, but also accepts an id without dashes, because people type it that way. */
 export function isTypedCustomerId(text: string): boolean {
   return /^\d{3}-?\d{3}-?\d{4}$/.test(text.trim());
 }

@@ -3,18 +3,20 @@ import { isObject, numberOf } from "../json.js";
 import { digitsOf, isCustomerId, sameAccount } from "./customer-id.js";
 
 /**
- * A row of the campaigns table. Figures that aren't numbers are null, so that a range or a total in words isn't used as
- * one.
+ * A row of the campaigns table in Google Ads. A figure that the agent left out or returned as text is null, so that a
+ * range such as "10 to 20" isn't mistaken for a number.
  */
 export interface AdsCampaign {
   name: string;
   cost: number | null;
   conversionValue: number | null;
-  /** Calculated from value and cost if the answer doesn't contain it. Null if that isn't possible. */
+  /**
+   * The return on ad spend. Calculated from value and cost if the agent's answer lacks it. Null if that isn't possible.
+   */
   roas: number | null;
 }
 
-/** Proves that an agent has read the account that it was asked to read. */
+/** What an agent returns to prove that it has read the right account. */
 export interface AdsEvidence {
   accountId: string;
   accountName: string;

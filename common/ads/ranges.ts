@@ -1,5 +1,5 @@
 import { counted } from "../counted.js";
-/** Days such as "2026-05-01", both included, in UTC. */
+/** The first and the last day, such as "2026-05-01", in UTC. Both are part of the range. */
 export interface AdsRange {
   start: string;
   end: string;
@@ -37,7 +37,10 @@ function daysAfter(day: string, days: number): string {
   return dayText(new Date(timeOf(day) + days * DAY_MS));
 }
 
-/** Accepts a day past the end of its month, such as "2024-02-31", as one of the next month. */
+/**
+ * Whether both ends are dates in the right order. A day past the end of its month, such as "2024-02-31", counts as one
+ * of the next month.
+ */
 export function isValidRange({ start, end }: AdsRange): boolean {
   const isDay = (day: string) => /^\d{4}-(?:0[1-9]|1[0-2])-(?:0[1-9]|[12]\d|3[01])$/.test(day);
   return isDay(start) && isDay(end) && timeOf(start) <= timeOf(end);

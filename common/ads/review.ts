@@ -9,7 +9,7 @@ export interface AdsChange {
   who: string;
   campaign: string;
   change: string;
-  /** Empty if the change wasn't undone. */
+  /** How long after the change it was undone, such as "8 seconds". Empty if it wasn't. */
   undoneAfter: string;
 }
 

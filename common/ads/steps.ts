@@ -7,8 +7,8 @@ export function stripLeadingOrdinal(text: string): string {
 
 export function readSteps(value: unknown): string[] {
   const steps = typeof value === "string" ? value.split("\n") : Array.isArray(value) ? value : [value];
-  // Don't trim the steps first. Only a number with a space after it is removed, so an empty step "1. " would stay as
-  // "1.".
+  // Don't trim the steps first. Otherwise an empty step "1. " would stay as "1.", because a number is only removed if a
+  // space follows it.
   return steps
     .flatMap((step) => (typeof step === "string" ? [stripLeadingOrdinal(step)] : looseTexts(step)))
     .filter(Boolean);

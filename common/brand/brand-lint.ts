@@ -27,7 +27,7 @@ export function lintDocumentText(
   return findings.sort((a, b) => a.line - b.line);
 }
 
-/** Lists each rule once, with its count. */
+/** Lists each broken rule once, with the number of its findings, such as "no-em-dash x2". */
 export function summarizeFindings(findings: readonly BrandFinding[]): string {
   const counts = new Map<string, number>();
   for (const { rule } of findings) counts.set(rule, (counts.get(rule) ?? 0) + 1);

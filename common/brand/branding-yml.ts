@@ -29,7 +29,10 @@ export function renderBrandingYml(
   ].join("\n");
 }
 
-/** Returns the text of a `branding.yml` that replaces an outdated guide, so that no agent follows that one. */
+/**
+ * Returns a `branding.yml` that only says that the organization has no guide. It replaces an outdated guide, which
+ * agents would otherwise still follow.
+ */
 export function noGuideText({ companyName }: Readonly<OrgBrand>): string {
   const company = oneLine(companyName);
   return `${BRANDING_YML_MARK}for ${company || "this organization"}. ${company || "This organization"} has no brand guide yet. Set one in Quellan, the organization's Brand page.\n`;
@@ -49,7 +52,10 @@ export function renderVoiceYaml(voice: NonNullable<OrgBrand["voice"]>): string {
   ].join("\n");
 }
 
-/** Sets whether agents may send mail. Only the organization's setting counts, whatever the guide says. */
+/**
+ * Replaces what the guide says about sending mail with the organization's setting. Leaves the setting out if the
+ * guide's e-mail section can't take another entry.
+ */
 function withSendPolicy(guide: readonly string[], policy: OrgBrand["emailSendPolicy"]): string[] {
   const lines = guide.filter((line) => !/^\s+sendPolicy:/.test(line));
   const section = findYamlSection(lines, "email");

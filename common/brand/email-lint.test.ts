@@ -65,7 +65,7 @@ it.each(["<img ", "<", "<a='\"", "<img alt=", "=  ", '<p ="', "display:", "font-
     const html = `<p>${part.repeat(400_000 / part.length)}`;
     const began = cpuTime();
     lintEmailHtml(html);
-    // An expression that backtracks would take seconds.
+    // A regular expression that backtracks would take seconds.
     expect(cpuTime() - began).toBeLessThan(500);
   },
 );

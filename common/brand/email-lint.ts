@@ -119,7 +119,10 @@ function isForLayout(attributes: string): boolean {
   return /(?:^|[\s/"'])role\s*=\s*(["'])presentation\1/i.test(attributes);
 }
 
-/** Ignores sizes up to one pixel, because such text is hidden on purpose. */
+/**
+ * Returns the first font size that is too small to read. Ignores sizes up to one pixel, because such text is hidden on
+ * purpose.
+ */
 function firstSmallFont(html: string): number | undefined {
   for (const [, size] of html.matchAll(/font-size\s*:\s*(\d+(?:\.\d+)?)px/gi)) {
     if (Number(size) > 1 && Number(size) < EMAIL_LIMITS.minAnyPx) return Number(size);

@@ -52,7 +52,7 @@ const KIND_RULES: Record<WritingKind, (brand: Brand) => string[]> = {
   },
 
   email(brand) {
-    // Unlike `describeColor`, leaves out the organization's name.
+    // Name the colours without the organization's name, which `describeColor` would add.
     const primary = colorAlone(brand.primaryColorName, brand.primaryColor);
     const secondary = colorAlone(brand.secondaryColorName, brand.secondaryColor);
     const noFills =

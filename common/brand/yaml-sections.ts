@@ -1,4 +1,4 @@
-/** A top-level entry of a YAML text with everything in it. `end` is the line after its last one. */
+/** The lines of a top-level entry in a YAML text. `end` is the index of the first line after it. */
 export interface YamlSection {
   start: number;
   end: number;
@@ -18,7 +18,7 @@ export function findYamlSection(lines: readonly string[], key: string): YamlSect
   return { start, end: comment ?? lines.length };
 }
 
-/** Whether a line belongs to the section above: it is indented, or an item of a list without indentation. */
+/** Whether a line belongs to the section above it, because it is indented or an item of an unindented list. */
 function isInside(line: string): boolean {
   return /^\s+\S/.test(line) || /^-(?:\s|$)/.test(line);
 }

@@ -6,7 +6,10 @@ import type { ApproveResult, Blocked, Completed, LeftBehind, Published, PushResu
 /** What to tell the user about a completion. */
 export interface OutcomeText {
   text: string;
-  /** "warn" if the card is complete, but not everything went as intended. */
+  /**
+   * "error" if the card wasn't completed or its work couldn't be pushed, "warn" if something else didn't go as
+   * intended.
+   */
   tone: "error" | "warn";
 }
 
@@ -19,7 +22,8 @@ export function outcomeText(result: ApproveResult & { published?: Published }): 
   }
   const { merged = [] } = result;
   const drift = describeDrift(merged);
-  // `completionReport` leaves the drift out, because only a person can decide whether to reset the branch.
+  // Only explain here how to reset a branch that has diverged, and not in `completionReport`, because a person must
+  // decide that.
   const detail = joined([drift && describeMerge(merged), drift, detailOf(result), warning]);
   const refused = refusedPushText(result.push);
   if (refused) return { text: joined([refused, detail]), tone: "error" };

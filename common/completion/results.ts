@@ -8,7 +8,7 @@ export interface PushResult {
   /** The repository's name, if the project has several. Several names if their pushes failed for the same reason. */
   repo?: string;
   error?: string;
-  /** The remote that it was pushed to, unless that is "origin". */
+  /** The remote that the branch was pushed to. Absent if that is "origin". */
   remote?: string;
 }
 
@@ -28,7 +28,10 @@ export interface Unlanded {
 
 export interface Completed {
   ok: true;
-  /** Where the work was merged. Absent if there was nothing to merge, as for a card without a worktree. */
+  /**
+   * Where the card's work was merged, or already was. Absent if nothing could be merged, for example because the card
+   * has no worktree.
+   */
   merged?: MergedWork[];
   push?: PushResult;
   leftBehind?: LeftBehind;
@@ -43,14 +46,17 @@ export type Blocked = { ok: false; message: string } & (
       files: string[];
       /** The folder that contains the files. */
       workspace: string;
-      /** Set for a design, because its user may not know git. */
+      /** Set for a design. The page then asks in simpler words, because the user may not know git. */
       isDesign?: true;
-      /** The card's work was merged elsewhere, and some of these files have changed since. */
+      /** Set if the card's work was already merged elsewhere, but some of these files have changed since then. */
       isSinceMerge?: true;
     }
   | {
       blocked: "branchMoved";
-      /** If the user agrees to the repair, send this back as the option `repairHeads`. */
+      /**
+       * The commits of the worktrees whose branch must be moved. If the user agrees to that, send them back as the
+       * option `repairHeads`.
+       */
       heads: Record<string, string>;
     }
   | { blocked: "branchDiverged" | "baseDiverged" }
@@ -61,7 +67,7 @@ export type Blocked = { ok: false; message: string } & (
       base: string;
       checkout: string;
       files: string[];
-      /** The changed files that can't be carried over. */
+      /** Those of the `files` whose changes can't be kept during a merge. */
       clashing: string[];
     }
 );
@@ -75,7 +81,7 @@ export type ApproveResult = Completed | Blocked;
 export interface UnmergedWork {
   /** The branch with work that the base lacks. */
   unmergedBranch?: string;
-  /** The check for unmerged work failed. */
+  /** Set if the check for unmerged work failed. */
   isMergeUnknown?: true;
 }
 

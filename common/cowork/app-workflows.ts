@@ -45,7 +45,7 @@ const IDS: ReadonlySet<string> = new Set(APP_WORKFLOWS.map(({ id }) => id));
 
 /**
  * Returns the app's workflows that the registry doesn't list. A new registry only lists the marketing plan. If it lists
- * others, somebody has chosen them, and the ones they removed must stay hidden.
+ * others, somebody has chosen them, so this returns none, and the ones that they removed stay hidden.
  */
 export function missingAppWorkflows(listed: readonly { id: string }[]) {
   const known = listed.filter(({ id }) => IDS.has(id));
@@ -58,7 +58,7 @@ export function missingAppWorkflows(listed: readonly { id: string }[]) {
     inputs: [],
     result: null,
   }));
-  // Put them into a group of their own. A chip that is alone in its group opens directly, and would no longer do so if
-  // one of these were added to its group.
+  // Put the missing workflows into a group of their own. A chip that is alone in its group opens directly, and would no
+  // longer do so if a workflow joined it.
   return [{ id: "app", label: "app", skills }];
 }

@@ -11,7 +11,7 @@ export const chipOpening = (label: string) =>
 /** A prompt that starts like this was written by the program, because the user types no request for this chip. */
 export const BUILD_YOUR_OWN_OPENING = chipOpening("Build Your Own");
 
-/** Counted in UTF-8. */
+/** The longest request for a test, in bytes of UTF-8. */
 export const TEST_REQUEST_MAX_BYTES = 20 * 1024;
 
 /** A test of a draft chip with a made-up request. */
@@ -22,9 +22,9 @@ export interface DraftTestRun {
   createdAt: string;
   state: SessionState | "none";
   finished: boolean;
-  /** Whether it ran the current version of the package. */
+  /** Whether the test ran the current version of the package. */
   current: boolean;
-  /** It finished, but its folder no longer exists. */
+  /** Whether the test has finished, but its folder no longer exists. */
   folderGone: boolean;
   /** Files that the reviewer won't get. Without a path, the reason applies to all files. */
   leftOut: { path: string | null; reason: string }[];

@@ -8,7 +8,7 @@ interface InstructedChip {
   id: string;
   description?: string | null | undefined;
   briefGuidance?: string | null | undefined;
-  /** Whether it has a skill of its own that says what to do. */
+  /** Whether the chip has its own skill that says what to do. */
   hasSkill?: boolean | null | undefined;
   dependsOn?: readonly { id: string }[] | null | undefined;
 }
@@ -27,6 +27,9 @@ export const isTaughtByDescription = (chip: Omit<InstructedChip, "description">)
 
 const briefOf = ({ id, briefGuidance }: InstructedChip) => briefGuidance || ownValue(DELIVERABLE_BRIEF, id);
 
-/** The shared skill for proposals doesn't count: it says how to write one, but not which. */
+/**
+ * Whether a skill tells the agent what to do. The shared skill for proposals doesn't count, because it says how to
+ * write a document, but not which one.
+ */
 const isTaughtBySkill = ({ hasSkill, dependsOn }: InstructedChip) =>
   hasSkill === true || (dependsOn ?? []).some(({ id }) => id !== PROPOSAL_SKILL);

@@ -15,7 +15,7 @@ export const DOCUMENT_FAMILIES = ["marketing", "proposals"] as const satisfies r
 
 export type DocumentFamily = (typeof DOCUMENT_FAMILIES)[number];
 
-/** An id is used as a folder name and in web addresses. */
+/** Only allows characters that are safe in folder names and web addresses, because the id is used in both. */
 export const CHIP_ID = /^[A-Za-z0-9_-]+$/;
 
 /** The main file of every skill. */
@@ -55,7 +55,7 @@ export interface ChipDraft {
   record: { family: ChipFamily; groupId: string | null; label: string; description?: string | null };
   files: readonly ChipFile[];
   sample: ChipSample | null;
-  /** True if the registry doesn't have the chip yet. */
+  /** Whether the chip isn't in the registry yet. */
   newChip?: boolean;
   /** Offers the chip to every organization. Only possible for a new chip. */
   scope?: "platform";

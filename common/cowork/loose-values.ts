@@ -5,7 +5,7 @@ import { isObject, ownValue } from "../json.js";
  * and never throw.
  */
 
-/** Converts numbers to text and joins lists. Anything else becomes an empty string. */
+/** Returns a value as text: converts numbers and joins lists. An object or a boolean becomes an empty string. */
 export function looseText(value: unknown): string {
   if (typeof value === "string") return value;
   if (typeof value === "number") return String(value);
@@ -14,7 +14,7 @@ export function looseText(value: unknown): string {
   return parts.join(parts.every((part) => /[.!?]$/.test(part)) ? " " : ", ");
 }
 
-/** Null if there is no number. Accepts texts such as "$1,200". */
+/** Reads a number, even from a text such as "$1,200". Null if there is none. */
 export function looseNumber(value: unknown): number | null {
   if (typeof value !== "string") return Number.isFinite(value) ? Number(value) : null;
   const digits = value.replace(/[^\d.-]/g, "");
@@ -38,7 +38,7 @@ export interface LooseRecord {
   texts(key: string): string[];
   list(key: string): unknown[];
   record(key: string, lead: string): LooseRecord;
-  /** The value as it is. */
+  /** Returns a field's value unchanged. */
   value(key: string): unknown;
 }
 

@@ -28,7 +28,7 @@ export interface ChipResultSpec {
   formats: readonly string[];
   destinations: readonly string[];
   sections: readonly { title: string; content: string }[];
-  /** A file in the chip's own skill folder. */
+  /** The path of a file in the chip's skill folder that shows the result's layout. */
   layout?: string | null;
 }
 

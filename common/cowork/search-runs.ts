@@ -40,7 +40,7 @@ export interface MapBuildResult {
   note: string;
   imported: number;
   toReview: number;
-  /** The first of the rows that a person has to decide. */
+  /** Some of the rows that a person has to decide, because there can be thousands. */
   reviewRows: { source: string; candidate: string; reason: string }[];
   importCsv: string;
   filename: string;
@@ -65,7 +65,7 @@ export function readMapBuild(value: unknown): MapBuildResult {
 
 export interface PageClassification {
   summary: string;
-  /** With the columns of the CSV file that the user can download. */
+  /** The classified pages, with the columns of the CSV file that the user can download. */
   rows: JsonObject[];
   /** The number of pages in each track. */
   tracks: [string, number][];

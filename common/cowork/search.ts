@@ -1,7 +1,7 @@
 import { oneLine } from "../one-line.js";
 import type { ArchivedProjectRow, CoworkerItem, CoworkerProject } from "../records/cowork.js";
 
-/** Limits for items with a huge input or result. */
+/** Only this much of an item is searched, because its input or result can be huge. */
 const DEEPEST_LEVEL = 6;
 const MOST_STRINGS = 200;
 const LONGEST_STRING = 2_000;

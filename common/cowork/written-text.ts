@@ -1,10 +1,13 @@
 import { isObject, textOf } from "../json.js";
 import type { CoworkerItem } from "../records/cowork.js";
 
-/** Returns the text that an item produced, whatever its kind. Even items that match no schema may have one. */
+/**
+ * Returns the text that an item produced, whatever its kind. Doesn't use the item's schema, because items that don't
+ * match it may have a text as well.
+ */
 export function writtenText({ title, output }: Pick<CoworkerItem, "title" | "output">): {
   title: string;
-  /** Empty if there is none, like the description. */
+  /** Empty if there is none. The same is true of `description`. */
   body: string;
   description: string;
 } {

@@ -9,7 +9,7 @@ export interface ScannedForm {
   action: string;
   service: "formsubmit" | "kelvaro" | "unknown";
   recipient: string | null;
-  /** Only set for a form that the hosting handles itself. */
+  /** Identifies a form that the hosting handles itself. Null for any other form. */
   key: string | null;
 }
 

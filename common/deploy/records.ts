@@ -1,6 +1,6 @@
 import { z } from "zod";
 
-/** Some clouds use numbers as ids. */
+/** Converts ids to text, because some clouds use numbers. */
 const id = z.union([z.string(), z.number()]).transform(String);
 /** Some clouds leave a field out, others send null. Both mean the same. */
 const text = z
@@ -48,11 +48,11 @@ const deployStepSchema = z.object({
    */
   kind: z.string(),
   status: z.enum(["pending", "running", "passed", "failed", "skipped"]),
-  /** Keys of the access checks that it needs. A newer cloud may send unknown ones. */
+  /** Keys of the access checks that must pass before the step can start. A newer cloud may send unknown ones. */
   needs: texts,
   /** Keys of the steps that must be done first. */
   after: texts,
-  /** When the claim of the machine that runs the step expires. */
+  /** Until when the step is reserved for the machine that runs it. */
   leaseUntil: textOrNull,
   actorName: textOrNull,
   heldByMe: flag,
@@ -95,7 +95,7 @@ export const deployRunSchema = z.object({
     })
     .nullish()
     .transform((value) => value ?? { hostChanges: false, tagIds: [], registryEntryId: null }),
-  /** "<owner/name>@<commit>:<path>". Null until the source is fetched. */
+  /** The deployed source, as "<owner/name>@<commit>:<path>". Null until it is fetched. */
   sourceRef: textOrNull,
   startedByName: text,
   startedAt: text,

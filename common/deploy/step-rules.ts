@@ -10,8 +10,8 @@ export function isStepDone({ status }: Pick<DeployStep, "status">): boolean {
 }
 
 /**
- * The steps that must be done first and aren't. Null stands for a step that is missing in the run, which can never be
- * done.
+ * Returns the steps that must be done before this one, but aren't yet. Null stands for a step that is missing in the
+ * run, which can never be done.
  */
 export function openStepsBefore(
   step: Pick<DeployStep, "after">,

@@ -23,8 +23,8 @@ export interface DesignBrief {
   paletteIntent?: PaletteIntent;
   hasExample: boolean;
   exampleMode?: ExampleMode;
-  /** The example is a brief from an earlier conversation with the client. */
+  /** Whether the example is a brief from an earlier conversation with the client. */
   hasBrief: boolean;
-  /** The elements of the team's recent designs, so that this one looks different. */
+  /** The elements of the team's recent designs, so that the new design looks different. */
   recentSelections?: string[];
 }

@@ -14,7 +14,10 @@ type DesignCard = Pick<
   "id" | "title" | "previewTitle" | "previewClientSlug" | "dnaSyncClientSlug" | "dnaSyncTitle" | "dnaRepoPath"
 >;
 
-/** Returns the client, title and folder of a card's design. Prefers what it was published with to what was ordered. */
+/**
+ * Returns the client, title and folder with which a card's design was published. What isn't known is derived from the
+ * card's title.
+ */
 export function cardDesign(card: DesignCard): CardDesign {
   const title = withoutMark(card.previewTitle || card.dnaSyncTitle || card.title);
   return {

@@ -1,4 +1,4 @@
-/** The elements of a design, so that the team's next one looks different. */
+/** The elements that a design consists of. The team's next design should use others, so that it looks different. */
 export interface DnaCombination {
   hash: string | null;
   selections: string[];

@@ -24,10 +24,10 @@ const WEB_FILES =
 /** The extensions that a design's public address serves. */
 export const PUBLISHABLE_EXTENSIONS = words(`${WEB_FILES} js mjs json txt xml webmanifest pdf bin`);
 
-/** Copied into the shared repository whatever the file's name. */
+/** Files with these extensions are copied into the shared repository, whatever their names are. */
 const DESIGN_EXTENSIONS = words(`${WEB_FILES} scss sass less`);
 
-/** These files describe the repository around a design, not the design. */
+/** Left out when a design is copied, because these files describe the repository around it. */
 export const REPO_MANIFEST_NAMES = words(
   "package.json package-lock.json npm-shrinkwrap.json yarn.lock pnpm-lock.yaml composer.json composer.lock tsconfig.json jsconfig.json phpunit.xml phpunit.xml.dist phpcs.xml web.config wrangler.toml wrangler.json wrangler.jsonc vercel.json netlify.toml firebase.json deno.json bun.lockb gemfile.lock cargo.lock go.sum",
 );
@@ -50,8 +50,8 @@ export function isRepoManifest(name: string): boolean {
 }
 
 /**
- * Whether a file may be copied into the shared repository even if no page uses it. Many design folders also contain
- * credentials.
+ * Whether a file may be copied into the shared repository even if no page uses it. False if its name looks like
+ * credentials, which many design folders contain.
  */
 export function mayEnterRepo(name: string): boolean {
   const lower = name.toLowerCase();

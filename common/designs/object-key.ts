@@ -1,4 +1,7 @@
-/** The storage key of a file in a published version. Null if the name could lead elsewhere. */
+/**
+ * The storage key of a file in a published version. Null if a part of it isn't valid, because the key could then lead
+ * elsewhere.
+ */
 export function designObjectKey(slug: string, version: number, path: string): string | null {
   const name = path.replace(/^\/+/, "");
   const isSafe =

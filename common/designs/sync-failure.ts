@@ -1,4 +1,4 @@
-/** The design has a live site, which only changes when somebody publishes again. */
+/** The design wasn't copied, because it has a live site, which only changes when somebody publishes again. */
 export const LIVE_SITE_CODE = "live-site";
 
 export type DnaSyncCode =
@@ -82,7 +82,7 @@ export function describeDnaSyncFailure(
 const NO_ACCESS =
   /repository not found|could not resolve to a repository|permission denied|permission to|could not read from remote repository|error: 403|access denied/i;
 
-/** Whether git failed because this account has no access to the repository. */
+/** Returns "no-access" if git failed because this account has no access to the repository. */
 export function classifyDnaGitError(text: string | null | undefined): "no-access" | "git-failed" {
   return NO_ACCESS.test(text ?? "") ? "no-access" : "git-failed";
 }

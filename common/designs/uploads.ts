@@ -17,8 +17,8 @@ export const EXAMPLE_EXTENSIONS = [
 
 export const EXAMPLE_FILE_RE = new RegExp(`\\.(?:${EXAMPLE_EXTENSIONS.join("|")})$`, "i");
 
-/** For a file picker. */
+/** The file types that a file picker accepts. */
 export const EXAMPLE_ACCEPT = EXAMPLE_EXTENSIONS.map((extension) => `.${extension}`).join(",");
 
-/** A brief from an earlier conversation with the client. */
+/** Matches the file name of a brief from an earlier conversation with the client. */
 export const BRIEF_FILE_RE = /\.ya?ml$/i;

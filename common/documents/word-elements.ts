@@ -6,7 +6,7 @@ export interface WordElement {
   name: string;
   attributes: string;
   children: WordElement[];
-  /** The text directly inside it, with its references not decoded yet. */
+  /** The text directly inside the element. Its character references, such as "&amp;", aren't decoded yet. */
   text: string;
 }
 

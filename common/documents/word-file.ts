@@ -1,7 +1,7 @@
 import { strFromU8, unzipSync } from "fflate";
 import { wordText } from "./word-text.js";
 
-/** Word on the web adds a number to some names. */
+/** The parts of a Word file that have its text. Word on the web adds a number to some of their names. */
 const PART = /^word\/(document|footnotes|endnotes|styles|numbering)\d*\.xml$/;
 const MAX_BYTES = 50 * 1024 * 1024;
 

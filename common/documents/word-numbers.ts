@@ -8,7 +8,7 @@ import { elementAt, readElements, valueIn, type WordElement } from "./word-eleme
 const HIGHEST = 780;
 const LONGEST_LABEL = 40;
 const MAX_LEVELS = 9;
-/** Bullets that mean something. All others are left out. */
+/** Boxes to tick. All other bullets are left out, because they mean nothing. */
 const BOX = /[☐-☒❏-❒]/;
 
 const ROMAN = Object.entries({ c: 100, xc: 90, l: 50, xl: 40, x: 10, ix: 9, v: 5, iv: 4, i: 1 });
@@ -39,13 +39,16 @@ interface Level {
   start: number;
   font: string | undefined;
   isLegal: boolean;
-  /** An entry on one of this many top levels makes the numbers start over. Usually these are all levels above. */
+  /**
+   * An entry on any of the first `restart` levels makes this level's numbers start over. Usually these are all levels
+   * above it.
+   */
   restart: number;
 }
 
 interface List {
   levels: Level[];
-  /** The last number on each level. Lists of the same kind continue each other's numbers. */
+  /** The last number on each level. Lists of the same kind share it, because they continue each other's numbers. */
   counts: (number | undefined)[];
   starts: [number, number][];
 }

@@ -3,7 +3,10 @@ export interface GitOutcome {
   ok: boolean;
   output: string;
   timedOut?: true;
-  /** A sentence that says what was requested but left out. The rest was done. */
+  /**
+   * A sentence about the part of the request that wasn't done, such as a path that was left out. Everything else was
+   * done.
+   */
   note?: string;
 }
 
@@ -14,11 +17,12 @@ export interface GitFileChange {
   status: string;
   /** The former path of a renamed or copied file. */
   from?: string;
-  /** The number of lines. Null for a binary file, or if it isn't known. */
+  /** The numbers of added and removed lines. Null for a binary file, or if they aren't known. */
   added: number | null;
   removed: number | null;
   /**
-   * The path is a repository of its own, such as a submodule. Git stores one of its commits here and none of its files.
+   * Set if the path is a repository of its own, such as a submodule. Git then only stores the id of one of its commits,
+   * and none of its files.
    */
   isRepository?: true;
 }

@@ -21,7 +21,7 @@ export type SnapshotSpec = "session" | "turn" | { turn: number; at: "start" | "e
 export interface ChangedPath {
   status: "A" | "M" | "D";
   path: string;
-  /** The older state lacks the file only because it wasn't recorded. An undo must not delete it. */
+  /** Set if the older state only lacks the file because it wasn't recorded. An undo must not delete such a file. */
   stays?: true;
 }
 

@@ -22,7 +22,10 @@ const TEXTS = [
   "claudeSessionId",
 ] as const;
 
-/** Whether anybody would miss an unsaved session. Doesn't know its attached files, which aren't part of the record. */
+/**
+ * Whether anybody would miss an unsaved session. Callers must check for attached files themselves, because those aren't
+ * part of the record.
+ */
 export function isWorthKeeping(session: FocusSession): boolean {
   const { lastSpawnedAt, localLlm, cardLink } = session;
   return (

@@ -50,7 +50,7 @@ const isTable: Test = (name) => name === "table" || name === "template";
  */
 export class HiddenParts {
   private readonly open: string[] = [];
-  /** The depth of the element that hides its content. */
+  /** The depth of the element that hides its content. Infinite if there is none. */
   private hiddenAt = Number.POSITIVE_INFINITY;
 
   get isHiding(): boolean {
@@ -71,7 +71,7 @@ export class HiddenParts {
   /** Processes the next tag, and returns whether it is hidden. */
   takes(tag: Tag): boolean {
     const name = tag.name.replace(HEADING, "h1");
-    // Browsers ignore these tags outside a table.
+    // Ignore parts of a table outside a table, as browsers do.
     if (TABLE_PARTS.has(name) && this.find(TABLE, isTable) === null) return this.isHiding;
     if (tag.isClosing) {
       const isEndOfHidden = this.end(new Set([name]), boundsOfEnd(name)) === this.hiddenAt;

@@ -2,9 +2,9 @@ import { decodeReferences } from "./references.js";
 import { attributeOf, scanHtml } from "./scan-html.js";
 
 export interface PageLinks {
-  /** Pages that it links to. */
+  /** The pages that a page links to. */
   pages: string[];
-  /** Everything else that it loads or links to. */
+  /** Everything else that the page loads or links to. */
   assets: string[];
 }
 

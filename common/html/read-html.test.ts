@@ -103,7 +103,7 @@ it.each([
 it.each([
   ["text between them", "<ol><li>a<li>b</ol><p>c</p><ol start=3><li>d</ol>", "1. a\n2. b\n\nc\n\n3. d"],
   ["a number of their own", "<ol><li>a<li value=7>b<li>c</ol>", "1. a\n7) b\n8) c"],
-  // Otherwise the second list would continue the numbers of the first.
+  // Each list needs another mark than the one before. Otherwise Markdown would continue the first list's numbers.
   ["another list right behind", "<ol><li>a</ol><ol><li>b</ol><ol><li>c</ol>", "1. a\n\n1) b\n\n1. c"],
 ])("numbers lists as the page does if they have %s", (_, html, text) => {
   expect(readHtml(html, { markdown: true }).text).toBe(text);

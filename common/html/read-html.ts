@@ -28,7 +28,7 @@ const BLOCKS = new Set(
 /** Elements that only start a new line. */
 const LINES = new Set(["dt", "dd", "caption", "figcaption", "summary", "legend", "option"]);
 const DEEPEST_HEADING = 3;
-/** Raised and lowered digits mean something else: 49⁹⁰ € isn't 4990 €. */
+/** Raised and lowered digits must stay different from ordinary ones, because 49⁹⁰ € isn't 4990 €. */
 const FIGURES: Readonly<Record<string, string>> = { sup: "⁰¹²³⁴⁵⁶⁷⁸⁹", sub: "₀₁₂₃₄₅₆₇₈₉" };
 const STRUCK = new Set(["del", "s", "strike"]);
 const PLACES = new Set(["br", "li", "tr", "td", "th"]);
@@ -143,7 +143,7 @@ export function* readHtmlInSteps(
     } else if (markdown && name === "dd") {
       out.beginEntry(isClosing ? "" : "- ");
     } else if (markdown && name === "dt" && !isClosing) {
-      // Otherwise a term would become part of the entry before it.
+      // End the previous entry, otherwise the term would become part of it.
       out.beginEntry("");
       out.separate(2);
     } else if (LINES.has(name)) {
@@ -175,7 +175,7 @@ export function* readHtmlInSteps(
 
 interface ListAround {
   indent: string;
-  /** Null if the entries have no numbers. */
+  /** The number of the next entry. Null if the entries have no numbers. */
   next: number | null;
   /** The character after a number. In Markdown, a list continues as long as this is the same. */
   mark: "." | ")";
@@ -187,8 +187,8 @@ const otherMark = (mark: ListAround["mark"]) => (mark === "." ? ")" : ".");
 const DEEPEST_INDENT = 24;
 
 /**
- * Starts a list, indented below the words of the outer list's entry. `before` is a numbered list that ends where this
- * one starts, so this one gets another mark.
+ * Starts a list, indented below the words of the outer list's entry. If the numbered list `before` ends where this one
+ * starts, this one gets another mark, because Markdown would otherwise join them.
  */
 function listWithin(
   outer: ListAround | undefined,
@@ -207,7 +207,7 @@ function markerIn(list: ListAround | undefined, attributes: string): string {
   if (!list) return "- ";
   if (list.next === null) return `${list.indent}- `;
   const number = numberIn(attributes, "value") ?? list.next;
-  // Markdown only reads the number of a list's first entry. Another mark starts a new list.
+  // Start a new list with another mark, because Markdown only reads the number of a list's first entry.
   if (number !== list.next) list.mark = otherMark(list.mark);
   list.next = number + 1;
   return `${list.indent}${number}${list.mark} `;

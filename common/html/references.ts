@@ -1,6 +1,6 @@
 import { characterEntities } from "character-entities";
 
-/** The semicolon is required, because "?a=1&copy=2" is an address. */
+/** The semicolon is required, because an address such as "?a=1&copy=2" contains no reference. */
 const REFERENCE = /&(?:#x([0-9a-f]{1,8})|#(\d{1,8})|([a-z][a-z0-9]{1,31}));/gi;
 
 /** Replaces character references in HTML: "Gr&uuml;&szlig;e" becomes "Grüße". */

@@ -2,11 +2,11 @@
 export type HtmlPiece = { start: number; end: number } & (
   | { kind: "text"; text: string }
   | { kind: "tag"; name: string; isClosing: boolean; attributes: string }
-  /** Scripts, styles and titles. Their content isn't HTML. */
+  /** One of the `rawElements`, such as a script. Its content isn't searched for tags. */
   | { kind: "raw"; name: string; attributes: string; content: string }
 );
 
-/** Any other "<" is an ordinary character. */
+/** The start of a tag or a comment. Any other "<" is an ordinary character. */
 const MARK = /<(?=\/?[a-z]|[!?])/gi;
 const NAME = /<\/?([a-z][^\s/>]*)/iy;
 /** Elements that contain no words for a reader. Not all of them are raw text for a browser. */
@@ -34,7 +34,7 @@ export function* scanHtml(
     }
     if (open > at) yield { kind: "text", start: at, end: open, text: html.slice(at, open) };
     if (html.startsWith("<!--", open)) {
-      // "<!-->" is a complete comment.
+      // Search from the first dashes on, because "<!-->" is a complete comment.
       const end = html.indexOf("-->", open + 2);
       if (end < 0) return;
       at = end + 3;
@@ -65,7 +65,7 @@ export function* scanHtml(
   }
 }
 
-/** Finds where a tag ends. Quoted values may contain the bracket, unless a quote is never closed. */
+/** Returns a function that finds where a tag ends. Quoted values may contain ">", unless a quote is never closed. */
 function tagEnds(html: string): (from: number) => number {
   const special = /"[^"]*"|'[^']*'|>/g;
   let hasSoundQuotes = true;

@@ -1,6 +1,9 @@
 import { markdownText } from "./markdown-text.js";
 
-/** Doesn't include the no-break space: a paragraph that contains only that is a blank line. */
+/**
+ * White space that a page shows as a single space. The no-break space isn't part of it, because a paragraph that
+ * contains only that is a blank line.
+ */
 const GAPS = /[ \t\n\r\f]+/g;
 
 /**
@@ -11,7 +14,7 @@ const MOST_EMPTY_PLACES = 100_000;
 
 interface Row {
   cells: number;
-  /** Written before the next words. */
+  /** Written before the next words, such as " | ". */
   separator: string;
   hasWords: boolean;
 }
@@ -30,7 +33,7 @@ interface Table {
   /** The row that contains this table. Null if there is none. */
   outer: Row | null;
   length: number;
-  /** The cells of each row, with where they start. */
+  /** The cells of each row, with the position where each one's text starts. */
   rows: Cell[][];
   hasHeader: boolean;
   holdsTable: boolean;
@@ -38,9 +41,12 @@ interface Table {
 
 const newRow = (): Row => ({ cells: 0, separator: "", hasWords: false });
 
-/** Arranges words in lines. Whatever separates two words is written with the second one, because there may be none. */
+/**
+ * Arranges words in lines. What separates two words is only written together with the second one, because a second one
+ * may never come.
+ */
 export class TextWriter {
-  /** Written directly before the next words. */
+  /** Signs that are written directly before the next words, such as "[". */
   opening = "";
   /** Written before `opening`. Turns a line into a list entry or a heading. */
   private marker = "";
@@ -49,7 +55,7 @@ export class TextWriter {
   private hasGap = false;
   /** Whether the current entry or cell is still empty. Its first paragraph then starts no new line. */
   private isFresh = false;
-  /** Null outside tables. */
+  /** The current row. Null outside tables. */
   private row: Row | null = null;
   private readonly tables: Table[] = [];
 
@@ -124,14 +130,14 @@ export class TextWriter {
     if (!this.isFresh) this.breaks = Math.max(this.breaks, breaks);
   }
 
-  /** An empty marker ends the last entry. */
+  /** Starts a list entry. An empty marker only ends the last entry. */
   beginEntry(marker: string): void {
     this.separate(1);
     this.marker = marker;
     this.isFresh = marker !== "";
   }
 
-  /** Level 0 ends the heading. */
+  /** Starts a heading. Level 0 ends it. */
   beginHeading(level: number): void {
     const entry = this.isFresh ? this.marker : "";
     this.marker = level > 0 ? `${entry}${"#".repeat(level)} ` : "";
@@ -225,7 +231,7 @@ export class TextWriter {
 
 /** Arranges the texts of cells in columns. Positions that another cell spans are empty. */
 function inColumns(rows: readonly (readonly Cell[])[], textOf: (cell: Cell) => string): string[][] {
-  // A row's closing tag adds another row, which stays empty.
+  // Leave out empty rows, because each row's closing tag adds one.
   const filled = rows.filter((row) => row.length > 0);
   const grid = filled.map((): string[] => []);
   const covered = filled.flat().reduce((sum, { columns, rows: lines }) => sum + columns * lines - 1, 0);
@@ -244,7 +250,7 @@ function inColumns(rows: readonly (readonly Cell[])[], textOf: (cell: Cell) => s
   return grid;
 }
 
-/** Joins the lines or list entries of a cell. */
+/** Puts the lines or list entries of a cell on one line, because a row of a Markdown table has only one. */
 function onOneLine(cell: string): string {
   const lines = cell.split("\n").flatMap((line) => line.trim() || []);
   const isList = lines.length > 1 && lines.every((line) => line.startsWith("- "));

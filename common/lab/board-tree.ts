@@ -2,8 +2,8 @@ import { ownValue } from "../json.js";
 import type { BlueprintBoard } from "../records/blueprint.js";
 
 /**
- * A blueprint's boards by key. Each board except the top one has the id of the node that it details. Ids come from
- * agents and repositories, so use `ownValue` to read a board.
+ * A blueprint's boards by key. Each board except the top one has the id of the node that it details. An id can be any
+ * word, even "constructor", so use `ownValue` to read a board.
  */
 export type Boards = Readonly<Record<string, BlueprintBoard>>;
 

@@ -12,7 +12,7 @@ export function joinBoards(
   began: BlueprintBoard,
   mine: BlueprintBoard,
   now: BlueprintBoard,
-  /** Whether somebody has drawn inside a node since `began`, other than the user who made `mine`. */
+  /** Whether somebody other than the user who made `mine` has drawn inside a node since `began`. */
   isDrawnInside: IsNode = () => false,
 ): BlueprintBoard {
   if (isSameJson(began, mine)) return now;
@@ -43,7 +43,7 @@ function joinParts<Part extends { id: string }>(
   began: readonly Part[],
   mine: readonly Part[],
   now: readonly Part[],
-  /** Whether a part stays that the other side has deleted. */
+  /** Whether to keep a part that the other side has deleted. */
   isKept: (part: Part, before: Part, side: "mine" | "now") => boolean,
 ): Part[] {
   const before = new Map(began.map((part) => [part.id, part]));

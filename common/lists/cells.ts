@@ -17,7 +17,10 @@ export function isKeywordLike(cell: string): boolean {
   return !WEB_ADDRESS.test(text) && !NUMBER.test(text) && !DATE.test(text) && hasLetter(text);
 }
 
-/** Removes the quotes and brackets that say how closely a search must match. */
+/**
+ * Returns a keyword in lower case, without the quotes and brackets that tell Google Ads how closely a search must match
+ * it.
+ */
 export function normaliseKeyword(cell: string): string {
   return withoutEnd(cell.trim().replace(/^["'[+]+/, ""), "\"']")
     .replace(/\s+/g, " ")
@@ -25,7 +28,7 @@ export function normaliseKeyword(cell: string): string {
     .toLowerCase();
 }
 
-/** Returns the column of the first candidate that is a header, as the file writes it. Null if there is none. */
+/** Returns the first candidate that is one of the file's headers, spelled as in the file. Null if there is none. */
 export function findColumn(headers: readonly string[], candidates: readonly string[]): string | null {
   const names = headers.map((header) => header.trim().toLowerCase());
   const found = candidates.find((candidate) => names.includes(candidate));

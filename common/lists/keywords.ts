@@ -74,7 +74,7 @@ export const INTENT_COLUMNS = [
   "transactional",
 ] as const;
 
-/** Some exports start with lines about themselves. */
+/** The header is searched in this many lines, because some exports start with a title. */
 const MOST_TITLE_LINES = 10;
 
 const isKeywordHeader = (cell: string) => KEYWORD_HEADER_NAMES.includes(cell.trim().toLowerCase());
@@ -106,7 +106,7 @@ export function parseKeywordList(file: string): KeywordList {
   const header = headers.find(isKeywordHeader);
   const cells = (column: string) => rows.map((row) => row[column] ?? "");
   if (header !== undefined) return cleanKeywords(cells(header), header, "header");
-  // If there is a number next to the first cell, this line is a row and not a header.
+  // If the first line has a number behind its first cell, it is a row and not a header.
   if (!headers.slice(1).some(looksLikeNumber)) return cleanKeywords(cells(first), first, "first-column");
   return cleanKeywords([...(isKeywordLike(first) ? [first] : []), ...cells(first)], null, "first-column");
 }

@@ -6,7 +6,7 @@ export type BulkCardMode = "create" | "create-and-start";
 export interface BulkDraftRequest {
   threadIds: string[];
   cardMode: BulkCardMode;
-  /** The threads whose cards may start. Only the first one starts at once. */
+  /** The threads whose cards should start. Only the first card starts at once, and the others wait for the user. */
   startThreadIds: string[];
 }
 
@@ -29,10 +29,10 @@ export interface BulkDraftItem {
     slug: string;
     cardId: string;
     title: string;
-    /** Whether this run created it. */
+    /** Whether this run created the card. */
     created: boolean;
     started: boolean;
-    /** Whether it was chosen to start but waits for the user, because another card started first. */
+    /** Whether the card was chosen to start, but waits for the user because another card started first. */
     startPending: boolean;
     /** Why it can't start, or why the start failed. */
     startBlocked?: string;

@@ -1,6 +1,9 @@
 import { isObject } from "../json.js";
 
-/** The cause's type when a draft has changed in Gmail, so that the user must decide whether to overwrite it. */
+/**
+ * The `type` in the cause of an error if a draft has changed in Gmail, so that the user must decide whether to
+ * overwrite it.
+ */
 export const DRAFT_CHANGED = "DRAFT_CHANGED";
 
 /** An e-mail that its sender checks before sending it. */

@@ -41,7 +41,7 @@ export interface ThreadProject {
 /** A thread as a row of the inbox. */
 export interface InboxThread extends ThreadSummary {
   project: ThreadProject | null;
-  /** A guess if the thread has no project. */
+  /** The slug of the project that the thread probably belongs to, if it isn't assigned to one. */
   suggestedSlug: string | null;
 }
 
@@ -75,7 +75,7 @@ export interface InboxPage {
   threads: InboxThread[];
   /** Absent on the last page. */
   nextPageToken?: string | undefined;
-  /** For all threads, not only those on this page, by thread id. */
+  /** What has been done with the threads, by thread id. Includes threads that aren't on this page. */
   triage: Record<string, TriageEntry>;
 }
 

@@ -28,7 +28,7 @@ export function quoteMarkedLines(text: string, madeOf: string): string {
 export function markedLines(text: string): string[] {
   const lines = text.split("\n").map((line) => line.trim());
   const marked = lines.filter((line) => {
-    // Terminals remove invisible characters, so a phrase counts even if it contains some.
+    // Ignore invisible characters inside a phrase, because terminals remove them, and the line would then be marked.
     const words = line.replace(/\p{Cf}/gu, "").toLowerCase();
     return !line.startsWith(">") && MEMORY_TRIGGER_PHRASES.some((phrase) => words.includes(phrase));
   });

@@ -3,7 +3,7 @@ import { outsideText } from "./words.js";
 const FENCE = /^ {0,3}(`{3,}(?=[^`]*$)|~{3,})/;
 const INDENTED = /^(?: {4}|\t)/;
 const BEGINS_BLOCK = /^ {0,3}<!--/;
-/** A link without a target is another way to write a comment. */
+/** A link without a target, such as "[//]: # (text)", is another way to write a comment. */
 const LINK_COMMENT = /^ {0,3}\[[^\]]+\]: *(?:#|<>)[ \t]/;
 const [OPENING, END] = ["<!--", "-->"] as const;
 

@@ -1,8 +1,8 @@
 import { oneLine } from "../one-line.js";
 
 /**
- * Every text by people outside the team must pass through here: e-mails, issues, tickets and comments. Then screen,
- * title and prompt have the same words. For HTML, use `outsideHtml`.
+ * Every text by people outside the team must go through these functions, for example e-mails, issues, tickets and
+ * comments. Then the screen, a card's title and its prompt have the same words. For HTML, use `outsideHtml`.
  */
 
 const LINE_ENDS = /\r\n?|[\v\f\u0085\u2028\u2029]/g;

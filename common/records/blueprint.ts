@@ -29,7 +29,10 @@ const color = z.enum(BLUEPRINT_COLORS);
 const nodeType = z.custom<BlueprintNodeType>(isNodeType, "Unknown node type");
 const condition = z.string().max(MAX_CONDITION_CHARACTERS).default("");
 
-/** The only form of id that can name a file. The schema library's own check rejects some of these. */
+/**
+ * The id also names a file, so only this form is allowed. Don't use the schema library's own check, because it rejects
+ * some existing ids.
+ */
 export const blueprintIdSchema = z
   .string()
   .regex(/^[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}$/, "Invalid blueprint id");
@@ -68,7 +71,7 @@ export const blueprintEdgeSchema = z.object({
   arrow: z.enum(EDGE_ARROWS).default("forward"),
   lineStyle: z.enum(LINE_STYLES).default("solid"),
   shape: z.enum(EDGE_SHAPES).default("curved"),
-  /** The offset from the middle between both ends. Null for the default path. */
+  /** How far the middle of the line is moved from the middle between both ends. Null for the default path. */
   bend: z.object({ dx: bendOffset, dy: bendOffset }).nullable().default(null),
   color: color.nullable().default(null),
   /** When the connection applies. */

@@ -35,7 +35,8 @@ export const brainLoadProfileSchema = z.object({
   /** The department that the new entries belong to. Null for the whole organization. */
   saveTo: z.string().nullable(),
   /**
-   * The address of the team cloud that it was saved for. Scheduled runs don't use it for another organization's cloud.
+   * The address of the team cloud that these settings were saved for. Scheduled runs don't use them for another
+   * organization's cloud.
    */
   cloud: z.string().optional(),
 });
@@ -47,7 +48,7 @@ export type BrainLoadTrigger = "manual" | "schedule" | "catch-up";
 /** The result of a run, as the team cloud stores it. */
 export interface BrainLoadCounts {
   scanned: number;
-  /** By reason. */
+  /** How many items were skipped, by reason. */
   skipped: Record<string, number>;
   sentToLlm: number;
   created: number;
@@ -57,8 +58,8 @@ export interface BrainLoadCounts {
   /** Facts that failed the check, by reason. */
   dropped: Record<string, number>;
   /**
-   * `item` is the key of a source, a whole kind of source, a domain that was left out, or "app", "agent", "brain" or
-   * "profile".
+   * `item` is what failed: the key of a source, a whole kind of source, a domain that was left out, or a part of the
+   * run such as "agent" or "profile".
    */
   failed: { item: string; reason: string }[];
 }

@@ -82,7 +82,7 @@ export interface BrainLogEntry {
   pinned: boolean;
   canModify: boolean;
   sources: { key: string; kind: "gmail" | "gemini" | "drive"; title: string; date: string; url: string }[];
-  /** `stopped` is the number of copies that have been kept out since then. */
+  /** Who removed the entry and when. `stopped` is the number of copies that have been kept out since then. */
   removed?: { by: string; at: string; stopped: number; reason: string | null } | null;
 }
 
@@ -126,7 +126,7 @@ export interface SimilarEntries {
 
 export interface BrainLogRemovalResult {
   removed?: string[];
-  /** `canReturn`: the same fact can return, because there was no e-mail or document to block. */
+  /** `canReturn` means that the same fact may be added again, because there was no e-mail or document to block. */
   erased?: { id: string; canReturn: boolean }[];
   failed?: { id: string; error: string }[];
 }

@@ -70,7 +70,7 @@ export const appConfigSchema = z.looseObject({
   clockifyApiKey: secretText,
   clockifyWorkspaceId: text,
   timeDestination: z.enum(TIME_DESTINATIONS).optional(),
-  /** By project slug. */
+  /** Whether a project's hours are logged automatically, by project slug. */
   timeAutoLog: z.record(z.string(), z.boolean()).optional(),
   studioExportsDir: text,
   studioDesignsDir: text,

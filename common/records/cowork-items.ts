@@ -22,7 +22,7 @@ const DOCUMENT_TYPES = [
   ...["ads-plan", "email-plan", "marketing-email", "social-plan"],
 ];
 
-/** The first kind that matches is used. */
+/** An item gets the first kind that matches, so their order matters. */
 const KINDS = [
   /** A chip that the user is building with an agent. */
   kind("chip-builder", ["chat"], {
@@ -82,8 +82,8 @@ const KINDS = [
   }),
   kind("search-review", ["marketing"], { input: z.looseObject({ url: z.string() }), output: document }),
   /**
-   * A run of the search tools, in Google Ads or in the design studio. A job does the work, and the item remains after
-   * that.
+   * A run of the search tools, in Google Ads or in the design studio. A job does the work, and the item keeps the
+   * result.
    */
   kind("tracked-run", ["seo", "ads", "studio"], {
     input: z.looseObject({
@@ -103,7 +103,7 @@ const KINDS = [
     input: z.looseObject({ businessName: z.string() }),
     output: anything,
   }),
-  /** A client's page without a plan. */
+  /** A client's page that only has a proposal, and no marketing plan. */
   kind("proposal-intake", ["marketing-plan"], { input: z.looseObject({}), output: anything }),
   /**
    * Texts by agents. Includes results of audits in Google Ads, and plans from the time before such work ran on cards.

@@ -1,7 +1,9 @@
 import { defaultColumns } from "./columns.js";
 import type { AppConfig } from "./config.js";
 
-/** Written if there is no configuration yet. Doesn't fill in missing keys of an existing one. */
+/**
+ * Returns the configuration that is written if there is none yet. It doesn't fill in missing keys of an existing one.
+ */
 export function defaultConfig(): AppConfig {
   return {
     defaultAgent: "claude",

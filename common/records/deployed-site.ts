@@ -20,5 +20,5 @@ export interface DeployedSite {
   lastDeployedAt?: string | null;
 }
 
-/** The fields that a user can change in the list. An empty address removes it. */
+/** The fields that a user can change in the list. An empty address removes the stored one. */
 export type SiteChanges = Partial<Omit<DeployedSite, "id">>;

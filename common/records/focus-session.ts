@@ -153,7 +153,7 @@ export const focusReviewCommentSchema = z.object({
   status: z.enum(["pending", "sent"]).default("pending"),
   createdAt: z.string(),
   sentAt: optionalText,
-  /** Absent for the user's own comments. */
+  /** Who wrote the comment, such as "Opus review". Absent for the user's own comments. */
   by: z.string().max(100).optional(),
 });
 export type FocusReviewComment = z.infer<typeof focusReviewCommentSchema>;

@@ -17,7 +17,7 @@ export interface MemoryEntry {
 
 export type RelatedMemory = Pick<MemoryEntry, "id" | "type" | "title">;
 
-/** Something that an assistant wants the team to remember. A person decides. */
+/** Something that an assistant wants the team to remember. A person has to approve it first. */
 export interface MemorySubmission {
   id: string;
   type: string;
@@ -38,7 +38,7 @@ export type MemorySyncState = "ok" | "cloud-disabled" | "project-not-synced";
 /** Texts that haven't been turned into memories yet. */
 export interface MemoryBacklog {
   pending: number;
-  /** Failed on every attempt, and aren't retried automatically. */
+  /** Texts that failed on every attempt and aren't retried automatically. */
   failed: number;
   total: number;
   oldestPendingMinutes: number | null;

@@ -57,7 +57,7 @@ export const projectSettings = {
   awsEmulator: flag,
 };
 
-/** Texts that are removed if their field is empty. */
+/** Texts that are removed if the user empties their field. */
 export const projectFormTexts = {
   chromeDevtoolsUrl: text,
   claudeBaseDir: text,
@@ -65,7 +65,7 @@ export const projectFormTexts = {
   e2eCriticalPaths: text,
 };
 
-/** Settings that null removes. */
+/** Settings that can be removed by setting them to null. */
 export const removableProjectSettings = {
   ...projectFormTexts,
   ...teamworkFields,
@@ -90,11 +90,11 @@ export const projectMetaSchema = z.looseObject({
   cloudSynced: flag,
   /** The address of the team cloud that the project belongs to. */
   cloudBrain: text,
-  /** Projects from older versions don't have this field. */
+  /** Defaults to true, because projects from older versions don't have this field. */
   syncSkerrow: z.boolean().default(true),
   syncExtra: texts,
   parentFolderId: z.string().nullish(),
-  /** Its position among its siblings. */
+  /** The project's position among the entries of its folder in the sidebar. */
   position: number,
   repoBaseRefs: z.record(z.string(), z.string()).optional(),
   createdAt: z.string(),

@@ -9,7 +9,7 @@ export const backgroundWorkSchema = z.object({
   descriptions: z.array(z.string()),
   observedAt: z.string(),
   shellOnly: z.boolean().optional(),
-  /** Since when the session has always had some background task. */
+  /** Since when the session has had background tasks without a break. */
   heldSince: z.string().optional(),
 });
 export type BackgroundWork = z.infer<typeof backgroundWorkSchema>;
@@ -64,20 +64,26 @@ export interface SessionRecord {
    */
   turn?: "open" | "over";
   /**
-   * The last turn only counts as over because the agent stopped working, not because it reported that it finished. Its
-   * user may have interrupted it.
+   * Set if the last turn only counts as over because the agent stopped working, and not because it reported that it had
+   * finished. The user may have interrupted it.
    */
   isBrokenOff?: true;
   /** Identifies the prompt that the agent was started with, to notice whether the card's prompt has changed. */
   givenPrompt?: string;
-  /** The agent has the card's id in its environment, and so have its hooks. */
+  /**
+   * Whether the agent's environment contains the card's id. Its hooks then send the id, so that another agent in the
+   * same folder isn't mistaken for it.
+   */
   isMarked?: true;
   /**
    * The owners that this machine has written on a shared card. If the card names somebody else, that person has taken
    * it over.
    */
   takenAs?: CardOwner[];
-  /** What the user was told about a colleague whose agent also works on the card, or has finished it. */
+  /**
+   * What the user was told about a colleague whose agent also works on the card or has finished it, so that they aren't
+   * told again.
+   */
   toldOfOther?: string;
   contextDismissedAt?: number;
   /** The agent's own id for the conversation, and when it was recorded. */

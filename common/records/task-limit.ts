@@ -2,8 +2,8 @@
 export const DEFAULT_TASK_LIMIT = 5;
 
 /**
- * Rejects everything but positive whole numbers. A word would mean "no limit", because no number is greater than a
- * word.
+ * Only accepts positive whole numbers. A stored text would mean "no limit", because comparing a number with it is
+ * always false.
  */
 export function isTaskLimit(value: unknown): value is number {
   return Number.isSafeInteger(value) && Number(value) >= 1;

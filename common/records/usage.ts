@@ -64,7 +64,7 @@ export interface Engagement {
 export const LEADERBOARD_METRICS = ["tasks", "tokens", "savings", "planSavings", "hours"] as const;
 export type LeaderboardMetric = (typeof LEADERBOARD_METRICS)[number];
 
-/** Sorted by rank. */
+/** The members are sorted by rank. */
 export interface Leaderboard {
   members: { tokenHash: string; name: string; plan: string | null; value: number | null }[];
 }
@@ -117,7 +117,7 @@ export interface UsageSettings {
   hoursPerTask: number;
   hourlyRateUsd: number;
   planCostPerSeatUsd: number;
-  /** Null if only active members count. */
+  /** The number of seats that the organization pays for. Null to count the active members instead. */
   planSeats: number | null;
 }
 

@@ -24,7 +24,9 @@ export const wordpressSiteSchema = z.object({
   wpMode: z.enum(["full", "readonly"]).optional(),
 });
 
-/** How agents sign in to the site's server. These fields only work together. */
+/**
+ * How agents sign in to the site's server. These fields only work together, so changes by two people must not be mixed.
+ */
 export const SITE_LOGIN = ["authMethod", "sshAlias", "host", "port", "username", "password"];
 
 export type WordpressSiteInput = z.infer<typeof wordpressSiteSchema>;

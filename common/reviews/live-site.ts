@@ -1,4 +1,4 @@
-/** Comes before a live site's id. A request stores this in the field for a design card's id. */
+/** A request on a live site has this text and the site's id in the field for the design card's id. */
 const LIVE_SITE = "site:";
 
 export function isLiveSiteRequest(designCardId: string): boolean {

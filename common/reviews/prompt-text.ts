@@ -21,8 +21,8 @@ export function nameInPrompt(name: string): string {
 }
 
 /**
- * Without brackets, a client's name can't imitate the mark of a team member, in whatever letters. Colons are removed
- * because one follows the name.
+ * Brackets are removed from a client's name, because it could imitate the mark of a team member with them, in whatever
+ * letters. Colons are removed because one follows the name.
  */
 const NOT_IN_NAMES = /[\p{Ps}\p{Pe}:：]/gu;
 

@@ -1,6 +1,6 @@
 /**
- * Removes the editor's own mark from the end of a comment's selector. Strangers can send any selector, and a regular
- * expression would take seconds for a long one.
+ * Removes the editor's own mark from the end of a comment's selector. Doesn't use a regular expression, because
+ * strangers can send any selector, and a long one would take seconds.
  */
 export function plainSelector(selector: string | undefined): string {
   const text = (selector ?? "").trim();

@@ -6,7 +6,7 @@ export interface ScopeMerge {
   into: string;
 }
 
-/** The result of an edit. */
+/** The document after an edit, and the items that the edit merged. */
 export interface ScopeEdit {
   doc: ScopeDocument;
   merges: ScopeMerge[];
@@ -104,7 +104,10 @@ export function restoreScopeItem(doc: ScopeDocument, item: ScopeItem): ScopeDocu
   return { ...doc, items: [...doc.items, isHomeless ? { ...item, milestoneId: first.id } : item] };
 }
 
-/** `saved` is the document in the cloud. Null if there is none yet. */
+/**
+ * Applies an edit to a review. `saved` is the document in the cloud, or null if there is none yet. Merges are only
+ * recorded for its items, because no others can have links.
+ */
 export function applyScopeEdit(
   review: ScopeReview,
   { doc, merges: newMerges }: ScopeEdit,

@@ -27,7 +27,7 @@ export function scopeLinkInput(
   return prState === null ? link : { ...link, prState };
 }
 
-/** Also names the card, so that it isn't suggested again. */
+/** If the link is to a card, also names the card, so that it isn't suggested again. */
 export function scopeUnlinkInput(slug: string, { id, kind, ref }: ScopeLink) {
   return { slug, linkId: id, ...(kind === "card" && { cardId: ref }) };
 }

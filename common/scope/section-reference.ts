@@ -25,9 +25,9 @@ export function findSectionReference(text: string, reference: string): TextRange
   return heading ?? findWords(text, wanted, number);
 }
 
-/** Finds a line that starts with the number, or a table row with such a cell. */
+/** Finds a line that starts with the section's number, or a table row with a cell that does. */
 function findHeading(text: string, number: string, word: string): TextRange | null {
-  // Japanese contracts have wide digits, too.
+  // Also accept wide digits, which Japanese contracts use.
   const digits = number
     .replaceAll(".", "\\.")
     .replace(/\d/g, (digit) => `[${digit}${String.fromCharCode(0xff10 + Number(digit))}]`);
@@ -48,7 +48,7 @@ function findWords(text: string, reference: string, number: string | undefined):
     .replace(SIGNS_BEFORE, "");
   const words = withoutEnd(rest, SIGNS_BEHIND);
   if (words.length < MIN_PHRASE_CHARACTERS) return null;
-  // Words in different columns have more than a space between them.
+  // Accept more than a space between two words, because they may be in different columns of a table.
   const pattern = words.replace(/[$()*+.?[\\\]^{|}]/g, "\\$&").replace(/[ \t]+/g, "[ \\t|]+");
   const match = new RegExp(pattern, "i").exec(text);
   return match && { start: match.index, end: match.index + match[0].length };

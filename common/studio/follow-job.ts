@@ -10,7 +10,10 @@ export interface FollowOptions {
   pollMs: number;
   sleep(ms: number): Promise<unknown>;
   now?: () => number;
-  /** Whether a failed request says nothing about the job. Then it is tried again, because the job costs money. */
+  /**
+   * Whether the job may still succeed after a request has failed with this error. It is then checked again, because the
+   * job costs money.
+   */
   mayPass(error: unknown): boolean;
 }
 

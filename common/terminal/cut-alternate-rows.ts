@@ -9,8 +9,8 @@ interface Screen {
 }
 
 /**
- * When the alternate screen becomes narrower, the emulator keeps what was beyond its new edge, and includes it whenever
- * the screen is copied or drawn. This removes it. Call it after each resize.
+ * Removes what the emulator keeps beyond the edge of the alternate screen after it became narrower. Otherwise that
+ * would be included whenever the screen is copied or drawn. Call this after each resize.
  */
 export function cutAlternateRows(terminal: { cols: number }): void {
   if (!hasScreens(terminal)) return;
@@ -21,7 +21,7 @@ export function cutAlternateRows(terminal: { cols: number }): void {
   }
 }
 
-/** The library has no public access to its rows. */
+/** Checks for a private field of the library, because its rows can't be accessed in any other way. */
 function hasScreens(terminal: object): terminal is { _core: { buffers: { alt: Screen } } } {
   return "_core" in terminal;
 }

@@ -40,7 +40,10 @@ export class ForgottenModes {
     });
   }
 
-  /** Must come after the serialised screen, because setting a region moves the cursor. */
+  /**
+   * Returns the escape sequences that restore these modes. They must come after the serialised screen, because setting
+   * a scroll region moves the cursor.
+   */
   sequences(): string {
     const region = this.regions[this.terminal.buffer.active.type];
     return [

@@ -32,13 +32,14 @@ export class ScreenSerializer {
   serialize(): SerializedScreen {
     const { active, normal } = this.terminal.buffer;
     const lines = this.background(normal) + this.normalLines(normal);
-    // The addon only returns the other parts together with some of the normal screen, so cut that off.
+    // The addon only returns the modes and the alternate screen together with some of the normal screen, so cut that
+    // off.
     const range = { start: 0, end: 0 };
     const skipped = this.part({ ...onlyNormal, range }).length;
     const modes = this.part({ range, excludeAltBuffer: true }).slice(skipped);
     const screen = this.part({ range, excludeModes: true }).slice(skipped + ALTERNATE.length);
-    // The addon assumes that the alternate screen starts without a colour, but the normal screen's colour would carry
-    // over.
+    // Reset the colours first, because the addon assumes that the alternate screen starts without any. The normal
+    // screen's colours would carry over.
     const alternate =
       active.type === "alternate" ? `\x1b[m${ALTERNATE}${this.background(active)}${screen}` : "";
     // Some modes move the cursor to the top, so set its position again after them.
@@ -60,13 +61,13 @@ export class ScreenSerializer {
   }
 
   /**
-   * Leaves the cursor at its position in the text, whatever row that is. A view may have more rows than the program
-   * knows about, and the next output must not overwrite lines.
+   * Returns the normal screen with its scroll-back. Leaves the cursor at its position in the text, whatever row that
+   * is, because a view may have more rows than the program knows about, and the next output must not overwrite lines.
    */
   private normalLines(buffer: IBuffer): string {
     const lines = this.part(onlyNormal);
     if (!WAY_BACK.test(lines)) return lines;
-    // The addon's own cursor movement is one column off if the last row is full.
+    // Don't use the addon's own cursor movement, because it is one column off if the last row is full.
     const { cursorX } = buffer;
     if (cursorX >= this.terminal.cols) return lines + this.fullRow(buffer);
     return `${lines}\r${cursorX > 0 ? `\x1b[${cursorX}C` : ""}`;
@@ -105,7 +106,8 @@ export class ScreenSerializer {
   }
 
   private part(options: ISerializeOptions): string {
-    // Around a blank wrapped row, the addon moves the cursor by zero columns, which terminals treat as one.
+    // Remove cursor movements by zero columns, which the addon writes around a blank wrapped row. Terminals would move
+    // the cursor by one column.
     return this.addon.serialize(options).replace(/\x1b\[0[CD]/g, "");
   }
 }

@@ -3,7 +3,7 @@ const MINUTE_MS = 60_000;
 const LOG_STEP_MS = 5 * MINUTE_MS;
 /** Time trackers don't accept longer entries. */
 export const MAX_SPAN_MS = 16 * 60 * MINUTE_MS;
-/** Assumed if the card's session no longer exists. */
+/** How long ago the work is assumed to have started if the card's session no longer exists. */
 const SPAN_WITHOUT_SESSION_MS = 60 * MINUTE_MS;
 
 interface TimedCard {

@@ -12,7 +12,7 @@ export const LONGEST_PAUSE_MS = 30 * 60_000;
 export interface TimeSheetEntry {
   id: string;
   start: string;
-  /** Null if it is running and hasn't been extended yet. */
+  /** For a running entry, this is when work was last seen. Null until that was checked for the first time. */
   end: string | null;
   /** A duration that the user entered instead of the measured one. */
   overrideMs?: number | null;
@@ -106,7 +106,9 @@ export function leftToLogText(ms: number): string {
   return `Some of this time was logged, changed or deleted meanwhile. ${left}`;
 }
 
-/** The time since the agent was last started, and how much of it the agent worked. */
+/**
+ * Returns the time since the agent was last started, and how much of it the agent worked. Null if `since` is missing.
+ */
 export function runSpanSince(
   entries: Entries,
   activeId: string | null | undefined,
@@ -125,7 +127,10 @@ export function lastRunStart(entries: Entries): string | null {
   return starts.reduce<string | null>((last, start) => (last === null || start > last ? start : last), null);
 }
 
-/** When the work started that is about to be logged, for the fields of a form. */
+/**
+ * Returns when the work that is about to be logged started, for the fields of a form. Without entries, goes back
+ * `fallbackMs` from now.
+ */
 export function entriesStartDateTime(
   entries: Entries,
   ids: ReadonlySet<string>,

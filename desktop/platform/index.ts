@@ -27,11 +27,11 @@ const SHOW_AGAIN_MS = 1_000;
 const NO_BROWSER =
   "Plenara needs Chrome or Chromium to open its window, and found neither. Install one, or name it in PLENARA_BROWSER.";
 
-/** Creates the application's windows, boxes and menu, which this machine's browser draws. */
+/** Creates the application's windows, message boxes and menu, which this machine's browser draws. */
 export function createPlatform(options: PlatformOptions): Platform {
   const { executable, profileDir, getPorts, place, updater, endProcess, log } = options;
   const windows = new Set<BrowserWindow>();
-  /** The boxes, which close together with the application's window. */
+  /** The windows of message boxes, which close together with the application's window. */
   const boxes = new Set<BrowserWindow>();
   /**
    * Resolves when the newest window has opened or failed. `closeWindows` waits for this, because that window must close
@@ -85,7 +85,10 @@ export function createPlatform(options: PlatformOptions): Platform {
     if (windows.size === 0) allClosed();
   }
 
-  /** Shows an overlay on a window, and shows it again if the page was reloaded. Null if the user closed it. */
+  /**
+   * Shows an overlay on a window, and shows it again if the page was reloaded. Returns the index of the pressed button.
+   * Null if the user closed the overlay or the window.
+   */
   async function showWithin(window: BrowserWindow, overlay: Overlay): Promise<number | null> {
     while (windows.has(window)) {
       const answer = await window.show(overlay).catch(() => undefined);

@@ -66,9 +66,9 @@ async function resolveLinks(path: string): Promise<string> {
 }
 
 /**
- * Returns the user's runtime folder. Ignores the environment variable, because a start from `cron` or `su` lacks it or
- * has another user's. All starts must find the same socket, otherwise two instances with one browser folder would take
- * each other's windows.
+ * Returns the user's runtime folder. Ignores `XDG_RUNTIME_DIR`, because a start from `cron` or `su` lacks it or has
+ * another user's. All starts must find the same socket, otherwise two instances with one browser folder would take each
+ * other's windows.
  */
 async function runtimeFolder(uid: number): Promise<string | null> {
   const folder = `/run/user/${uid}`;
@@ -95,7 +95,7 @@ function listen(path: string, onSecondStart: () => void): Promise<InstanceLock |
   return new Promise((resolve, reject) => {
     const server = createServer((socket) => {
       socket.on("error", () => undefined);
-      // A client that stays connected would keep the lock from being released.
+      // Close the connection at once, because the lock can't be released while a client is connected.
       socket.end("shown\n", () => socket.destroy());
       onSecondStart();
     });

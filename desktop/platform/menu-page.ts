@@ -3,7 +3,7 @@ import type { Overlay } from "./browser/overlay.js";
 import { OVERLAY_STYLE, OWN_LOOK } from "./own-page.js";
 import type { AppMenu, MenuItem, MenuRole } from "./types.js";
 
-/** The roles that this platform's windows support. Those of a system's own menu bar are left out. */
+/** The roles that our windows support, with their labels. Roles that only a system's own menu bar has are left out. */
 const LABELS: Partial<Record<MenuRole, string>> = {
   quit: "Quit",
   undo: "Undo",
@@ -24,7 +24,7 @@ const STANDARD = new Map<string, { label: string; roles: readonly (MenuRole | nu
   ["windowMenu", { label: "Window", roles: ["minimize", "close"] }],
 ]);
 
-/** The keys that the browser itself has for these roles. */
+/** The keys that the menu shows. The browser itself handles them. */
 const KEYS: Partial<Record<MenuRole, string>> = {
   undo: "Ctrl+Z",
   redo: "Ctrl+Shift+Z",

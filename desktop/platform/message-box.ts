@@ -10,7 +10,7 @@ const LINE_HEIGHT = 23;
 const FRAME_HEIGHT = 190;
 const MOST_HEIGHT = 640;
 
-/** Estimates the height of a box, because windows don't adapt to their content. */
+/** Estimates the height of a message box, because windows don't adapt to their content. */
 export function boxHeight({ message, detail = "" }: MessageBox): number {
   const lines = `${message}\n${detail}`
     .split("\n")
@@ -57,7 +57,9 @@ main { left: 50%; top: 30%; translate: -50% -30%; width: ${BOX_WIDTH / 16}rem; }
 .title { font-size: 0.8125rem; }
 `;
 
-/** Returns the overlay for a question that appears by itself. No button has the focus. */
+/**
+ * Returns the overlay for a question that appears by itself. No button has the focus, because the user may be typing.
+ */
 export const messageOverlay = (box: MessageBox): Overlay => ({
   html: bodyOf(box, { title: `<p class="title">${escapeHtml(box.title)}</p>` }),
   style: `${OWN_LOOK}${OVERLAY_STYLE}${STYLE}${OVERLAY_PLACE}`,

@@ -22,15 +22,15 @@ button:disabled { opacity: 0.6; }
 export const OWN_FONT = "font: 0.9375rem/1.5 system-ui, sans-serif; background: Canvas; color: CanvasText;";
 
 /**
- * The style of an overlay. The page's own rules reach its host element but nothing inside. It is light or dark like the
- * page.
+ * The style of an overlay. Its host element needs `!important`, because the page's own rules also apply to it, but not
+ * to its content. The overlay is light or dark like the page.
  */
 export const OVERLAY_STYLE = `
 :host { position: fixed !important; inset: 0 !important; width: auto !important; height: auto !important; margin: 0 !important; padding: 0 !important; border: 0 !important; background: none !important; overflow: visible !important; pointer-events: none; }
 main { position: absolute; max-width: calc(100% - 2rem); max-height: calc(100% - 4.5rem); overflow: auto; pointer-events: auto; ${OWN_FONT} border: 1px solid var(--line); border-radius: 0.5rem; box-shadow: 0 0.5rem 2rem rgb(0 0 0 / 0.35); }
 `;
 
-/** Follows the system's light or dark appearance. */
+/** The style of our own pages, which are light or dark like the system. */
 const STYLE = `
 :root { color-scheme: light dark; }
 html, body { height: 100%; margin: 0; }

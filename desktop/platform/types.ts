@@ -34,8 +34,8 @@ export interface MessageBox {
   /** The index that is returned if the user closes the box. */
   dismissed: number;
   /**
-   * The box appears by itself while the user may be typing. So it is shown inside the window `over`, once the user has
-   * stopped typing, and no button has the focus.
+   * Whether the box appears by itself while the user may be typing. It is then shown inside the window `over`, once the
+   * user has stopped typing, and no button has the focus.
    */
   isUnasked?: boolean;
 }

@@ -25,14 +25,14 @@ export function createWindowMenu({ quit }: { quit(): void }) {
       case "minimize":
         return window.minimize();
       default:
-        // The user's selection is still there, so the command applies to it.
+        // The other roles are editing commands. The user's selection in the page is still there, so they apply to it.
         await tab.send("Input.dispatchKeyEvent", { type: "rawKeyDown", commands: [role] });
     }
   }
 
   return {
     show(menus: readonly AppMenu[], window: BrowserWindow): void {
-      // The window or its page may close in the meantime.
+      // Ignore errors, because the window or its page may close in the meantime.
       showMenu(menus, window).catch(() => undefined);
     },
   };

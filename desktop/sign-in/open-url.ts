@@ -1,6 +1,6 @@
 import { openLinkCommand, startLinkProgram } from "../../server/api/machine/config/open-link.js";
 
-/** `xdg-open` reports within about 25 ms if it finds no browser. */
+/** How long to wait for an error. If `xdg-open` finds no browser, it reports that within about 25 ms. */
 const FAILS_WITHIN_MS = 1_000;
 
 /**

@@ -50,8 +50,8 @@ button.addEventListener("click", async () => {
 button.focus();`;
 
 /**
- * Returns the whole page of the sign-in window. It can only ask for two actions, and can't pass an address or a text to
- * them.
+ * Returns the whole page of the sign-in window. The page can only trigger two actions, and can't pass an address or a
+ * text to them.
  */
 export function signInPageHtml(baseUrl: string): string {
   return ownPageHtml({

@@ -33,7 +33,8 @@ export async function runSignInStep(
     desktopLog("quellan: no client id configured; gate inactive");
     return true;
   }
-  // Use a new box each time. A box keeps its key, and the secret store may have a new key after the next sign-in.
+  // Create a new secret box each time. A secret box keeps its key, and the secret store may have a new key after the
+  // next sign-in.
   const load = () => loadSession(getDataDir(), desktopSecretBox());
   const session = await load();
   if (!session) {

@@ -37,7 +37,7 @@ export function confirmSignOutDialog(serverMode: Shell["serverMode"]): MessageBo
   };
 }
 
-/** Signs the user out on this machine, and shows the sign-in window again. */
+/** Asks the user, then signs them out on this machine and shows the sign-in window again. */
 export async function signOutFlow(
   shell: Shell,
   config: AppConfig,

@@ -59,7 +59,7 @@ describe("chooseServerMode", () => {
       let looks = 0;
       const found = probes({
         findOwner: async () => (++looks < 4 ? OWNER : null),
-        // It may end just before it is asked.
+        // The server may end right before it is asked. Then there is no answer.
         probeOwner: async () => (looks < 3 ? "closing" : lastAnswer),
         isFree: async () => looks >= 4,
       });

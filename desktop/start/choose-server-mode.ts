@@ -47,7 +47,7 @@ async function checkOnce(port: number, probes: ServerProbes): Promise<ServerChoi
     const health = await probes.probeOwner(owner.port);
     if (health === "closing") return health;
     if (!health) {
-      // A server that was ending may have gone since the first check.
+      // If the owner has changed, its server was ending and has gone since the first check. So check again.
       if ((await probes.findOwner())?.pid !== owner.pid) return "closing";
       throw new ServerOwnershipError(owner);
     }

@@ -44,8 +44,9 @@ export function portsFrom(port: number): number[] {
 }
 
 /**
- * Returns a free port near the taken one. It is usually the same at each start, because the page's storage belongs to
- * its address, and agents that survived a restart still know the old port.
+ * Returns the next free port above the taken one, or any free port if there is none nearby. The result should be the
+ * same at each start, because the page's storage belongs to its address, and agents that survived a restart still know
+ * the old port.
  */
 export async function findFreePort(taken: number): Promise<number> {
   for (const port of portsFrom(taken).slice(1)) if (await isPortFree(port)) return port;

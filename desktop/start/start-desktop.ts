@@ -31,7 +31,8 @@ const RETRY_MS = 200;
 export async function startDesktop(shell: Shell): Promise<void> {
   const { platform } = shell;
   const config = await prepareProgram("", desktopLog);
-  // Must be done before the server starts, because the server searches only once for the agent and tmux.
+  // The search path must be repaired before the server starts, because the server searches only once for the agent and
+  // tmux.
   const path = isPackagedBuild() ? repairPath(platform) : Promise.resolve();
   if (!(await runSignInStep(shell, config, () => startDesktop(shell)))) return;
   // Open the window while the server starts, because the browser takes a while and only needs the server to load the
@@ -50,8 +51,8 @@ export async function startDesktop(shell: Shell): Promise<void> {
 }
 
 /**
- * Returns what happens when the user starts Plenara again: if the joined server has ended, finds or starts another one.
- * This doesn't happen earlier, because the server may come back.
+ * Returns the function to call when the user starts Plenara again. If the joined server has ended, it finds or starts
+ * another one. This doesn't happen as soon as the server ends, because the server may come back.
  */
 function serverFinder(shell: Shell, window: DesktopWindow, firstUrl: string): () => void {
   let url = firstUrl;

@@ -26,9 +26,9 @@ export interface AutoUpdateOptions {
   enabled: boolean;
   log(line: string): void;
   runningSessionCount(): Promise<number>;
-  /** True for "Restart now". */
+  /** Asks the user. Returns true for "Restart now". */
   askToRestart(version: string, runningSessions: number): Promise<boolean>;
-  /** False if the user has unsaved text and stays. */
+  /** Ends everything but the process. Returns false if the user has unsaved text and stays. */
   shutdownForUpdate(): Promise<boolean>;
   /** Repeats a task. Returns a function that stops it. */
   every?(ms: number, task: () => void): () => void;
@@ -42,7 +42,7 @@ function repeat(ms: number, task: () => void): () => void {
   return () => clearInterval(timer);
 }
 
-/** Checks for updates now and every few hours. Returns a function that stops it. */
+/** Checks for updates now and every few hours. Returns a function that stops the checks. */
 export function setupAutoUpdate(options: AutoUpdateOptions): () => void {
   if (!options.enabled) {
     options.log("auto-update disabled (dev build or no update feed)");
@@ -68,7 +68,7 @@ export async function checkForUpdate(options: AutoUpdateOptions, isStopped = () 
   log(`update available: ${update.version}`);
   try {
     await update.download();
-    // If another start has taken over, that one asks the user in its own window.
+    // If the application has started over in the meantime, its new start asks the user in its own window.
     if (!isStopped()) await offerUpdateRestart(options, update.version);
   } catch (error) {
     log(`update error: ${errorMessage(error)}`);

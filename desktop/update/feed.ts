@@ -29,7 +29,7 @@ const REQUEST_LIMIT_MS = 30_000;
 export const isFeedPresent = (): boolean => existsSync(resourcePath(FEED_FILE));
 
 export function readFeed(text = readFileSync(resourcePath(FEED_FILE), "utf8")): UpdateFeed {
-  // Each value is written as JSON, which is also valid YAML.
+  // This needs no YAML parser, because each value is written as JSON.
   const read = (key: string) => parseJson(new RegExp(`^${key}: (.*)$`, "m").exec(text)?.[1] ?? "");
   const [url, publicKey] = [read("url"), read("publicKey")];
   if (typeof url !== "string" || typeof publicKey !== "string") throw new Error(`${FEED_FILE} is damaged`);

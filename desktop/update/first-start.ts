@@ -65,7 +65,7 @@ export async function startNewVersion({
   try {
     restoreRunningVersion(installation);
   } catch (error) {
-    // The next start will try the new version again, and end here again.
+    // Only log the error. The next start will try the new version again, and end here again.
     log(`update error: ${errorMessage(error)}`);
   }
   return { failedVersion: version };

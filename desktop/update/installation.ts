@@ -54,8 +54,8 @@ export function putOnTrial(installation: Installation, folder: string): void {
   // Mark the running version as started. If it was never started with its own start script, that script would otherwise
   // make it the current one again.
   writeFileSync(join(running, STARTED_FILE), "");
-  // Set this link first. If the program is started before the other one is set, both links lead to the running version,
-  // so there is nothing to watch.
+  // Set this link first. If the program is started before the other link is set, both links lead to the running
+  // version, so there is nothing to watch.
   setLink(home, BEFORE_LINK, running);
   try {
     setLink(home, CURRENT_LINK, folder);
@@ -91,7 +91,8 @@ export function restoreRunningVersion({ home, running }: Installation): void {
 }
 
 /**
- * Makes a link lead to a version, with a single rename: a start in between finds either the old version or the new one.
+ * Makes a link lead to a version. Except on Windows, this is a single rename, so that a start in between finds either
+ * the old version or the new one.
  */
 function setLink(home: string, name: string, folder: string): void {
   if (!isBuild(folder)) throw new Error(`${folder} is gone`);
@@ -162,7 +163,7 @@ export async function removeOldVersions(installation: Installation, next: string
   }
 }
 
-/** Checks whether a program runs in a version, or the next start would run it. */
+/** Checks whether a version is still needed, because a program runs in it or the next start would use it. */
 export async function isNeeded({ home, running }: Installation, folder: string): Promise<boolean> {
   if (!isBuild(folder)) return false;
   const needed = [running, leadsTo(home, CURRENT_LINK), leadsTo(home, BEFORE_LINK)];

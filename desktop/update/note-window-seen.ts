@@ -8,8 +8,9 @@ import type { Shell } from "../shell.js";
 import { endTrial, installationOf, noteFailed } from "./installation.js";
 
 /**
- * Notes that this version works, because its window has loaded. If it replaced a newer one that didn't start, only now
- * marks that one as failed, because without a browser neither would start.
+ * Notes that this version works, because its window has loaded. If this version only runs because a newer one didn't
+ * start, marks the newer one as failed. This doesn't happen earlier, because without a browser neither version would
+ * start.
  */
 export function noteWindowSeen(shell: Shell, window: DesktopWindow): void {
   if (!isPackagedBuild()) return;

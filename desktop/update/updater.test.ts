@@ -89,7 +89,7 @@ describe("createUpdater", () => {
     expect(await updater.check()).toBeNull();
     updater.quitAndInstall();
     expect(current()).toBe(join(home, "plenara-2.0.0"));
-    // The previous version starts the new one, and returns if it fails.
+    // The previous version is started, because it starts the new one and takes over again if that fails.
     await expect.poll(started).toBe("1.0.0");
     expect(realpathSync(join(home, "before"))).toBe(join(home, "plenara-1.0.0"));
   });

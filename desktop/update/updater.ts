@@ -123,7 +123,7 @@ async function downloadRelease(
 ): Promise<string> {
   const work = join(installation.home, `.update-${process.pid}-${release.version}`);
   const folder = folderOf(installation, release.version);
-  // An application with another data directory has already installed it.
+  // Use the existing folder if an application with another data directory has already installed this version.
   if (await isNeeded(installation, folder)) return folder;
   await removeAbandonedWork(installation);
   await rm(work, { recursive: true, force: true });
@@ -141,7 +141,7 @@ async function downloadRelease(
     await assertRuns(fresh, release.version);
     await writeFile(join(fresh, STARTED_FILE), "");
     await flush();
-    // The download took a while, and another application may be running this version by now.
+    // Check again, because the download took a while, and another application may be running this version by now.
     if (await isNeeded(installation, folder)) return folder;
     await rm(folder, { recursive: true, force: true });
     await rename(fresh, folder);
@@ -160,8 +160,8 @@ async function flush(): Promise<void> {
 }
 
 /**
- * Throws unless a version runs. A first window would test this too late, because agents survive the quit that installs
- * the version, and use its `plenara` command at once.
+ * Throws unless the version's `plenara` command runs. We can't wait for the version's first window to test this,
+ * because agents survive the restart and use the new command at once.
  */
 async function assertRuns(folder: string, version: string): Promise<void> {
   const program = join(folder, "dist", "cli.js");

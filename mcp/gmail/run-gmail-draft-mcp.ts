@@ -14,7 +14,7 @@ export async function runGmailDraftMcp(config: AppConfig): Promise<void> {
     return;
   }
   setGoogleOAuthClient(config.googleOAuthClientId, config.googleOAuthClientSecret);
-  // Only read this machine's copy, because the agent is waiting.
+  // Read the organization's connections only from this machine's copy, because the agent is waiting.
   await loadOrgConnections(async () => null, config.cloud?.workersUrl);
   const server = createToolServer({
     name: "plenara-gmail-drafts",

@@ -11,7 +11,7 @@ interface Definition<Input extends z.ZodObject> {
   name: string;
   description: string;
   input: Input;
-  /** If it refuses, throws an error whose message is meant for the agent. */
+  /** Returns the result. If the input makes no sense, throws an error whose message is meant for the agent. */
   run(input: z.output<Input>): object;
 }
 

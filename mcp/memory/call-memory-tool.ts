@@ -41,7 +41,7 @@ async function save(client: MemoryCloudClient, slug: string, args: Args): Promis
     body: text(args.body),
     ...(Array.isArray(args.tags) && { tags: args.tags.map(text) }),
     scope,
-    // Null has a meaning of its own: the whole organization.
+    // Keep null, because it means the whole organization.
     ...("group_id" in args && { group_id: args.group_id === null ? null : text(args.group_id) }),
   });
   return `Saved memory ${id} (${scope}).`;

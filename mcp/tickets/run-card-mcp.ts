@@ -5,7 +5,8 @@ import { createToolServer, serveStdio } from "../tool-server.js";
 import { callMarrowbyCardTool, MARROWBY_CARD_TOOLS, type MarrowbyCardStore } from "./card-tools.js";
 
 /**
- * Lets a card's agent name the ticket that it works on, and draft its time entry and comment. A person decides later.
+ * Lets a card's agent name the ticket that it works on, and draft its time entry and comment. The agent can't log the
+ * time or post the comment itself.
  */
 export function runMarrowbyCardMcp(slug: string, cardId: string, config: AppConfig): Promise<void> {
   const store = createMarrowbyCardStore(slug, cardId, config);

@@ -15,7 +15,8 @@ const NO_LIMIT_MS = 2 ** 31 - 1;
 export async function runMarrowbyMcp(url: string): Promise<void> {
   const proxy = await createMarrowbyProxy(url, process.env.MARROWBY_API_TOKEN?.trim() ?? "");
   await serveStdio(proxy.server);
-  // The service's open event stream would keep this process alive after the agent has ended.
+  // Close the connection, because the service's open event stream would keep this process alive after the agent has
+  // ended.
   await proxy.close();
 }
 
@@ -35,7 +36,8 @@ export async function createMarrowbyProxy(
     { name, version },
     { capabilities: { tools: {} }, ...(instructions && { instructions }) },
   );
-  // The library's handlers for tools would drop unknown fields, and reject what doesn't match a tool's own schema.
+  // Don't use the library's handlers for tools, because they would drop unknown fields, and reject what doesn't match a
+  // tool's own schema.
   server.fallbackRequestHandler = async ({ method, params }, { signal }) => {
     if (!FORWARDED.includes(method)) throw new McpError(ErrorCode.MethodNotFound, "Method not found");
     return remote.request({ method, params }, ResultSchema, { timeout: NO_LIMIT_MS, signal });

@@ -30,7 +30,7 @@ export function startJob<T>(
     job.progress.push(line);
     if (job.progress.length > MAX_PROGRESS_LINES) job.progress.shift();
   };
-  // If the function throws before it returns a promise, the job fails like any other.
+  // Call `work` inside a promise. If it throws before it returns its own promise, the job then fails like any other.
   void new Promise<T>((resolve) => resolve(work(report)))
     .then(
       (result) => Object.assign(job, { status: "done", result, finishedAt: Date.now() }),

@@ -16,7 +16,7 @@ export interface AgentsContext extends StoreContext {
   terminalManager: TerminalManager;
   /** The port that the server listens on. 0 in a process without a server. */
   port: number;
-  /** True once the server has found or resumed the agents that were working when the previous server stopped. */
+  /** Whether the server has found or resumed the agents that were working when the previous server stopped. */
   hasRecovered?: boolean;
   /** True from the moment the server starts shutting down. */
   isClosing?: boolean;
@@ -34,7 +34,10 @@ export interface AgentsContext extends StoreContext {
   deploys: DeployServices;
 }
 
-/** This and the services below are implemented in rooms that this one can't import. `server/boot` passes them in. */
+/**
+ * This interface and those below are implemented in parts of the server that this folder can't import, so `server/boot`
+ * passes them in.
+ */
 export interface FocusLinks {
   list(): Promise<FocusSessionLink[]>;
   /**
@@ -61,13 +64,13 @@ export interface FocusSessionLink {
  */
 export interface TicketFollower {
   /**
-   * Reports on the card's ticket as long as an agent works on it. Call this when an agent has started in a terminal of
-   * this process, or was found there after a restart.
+   * Reports to the card's ticket that an agent is working on it, until the agent ends. Call this when an agent has
+   * started in a terminal of this process, or was found there after a restart.
    */
   agentCame(slug: string, board: ProjectBoard, cardId: string): void;
   /**
-   * Updates the card's ticket for a column. Boards report moves by themselves, so only call this for a card that is
-   * already in the column where its work would move it.
+   * Gives the card's ticket the status for a column. Boards report their moves by themselves, so only call this if the
+   * card needn't move because it's already in that column.
    */
   cardMoved(slug: string, board: ProjectBoard, cardId: string, columnId: string): void;
   sessionPaused(slug: string, board: ProjectBoard, cardId: string): void;
@@ -78,9 +81,9 @@ export interface TicketFollower {
   idle(limitMs?: number): Promise<void>;
 }
 
-/** The time of a card that hasn't been logged yet. */
+/** A card's time that hasn't been logged yet. */
 export interface OpenCardTime {
-  /** The id of the time entry that will be created for it. */
+  /** The id that the next time entry will get. */
   entryId: string;
   startedAt: string;
   minutes: number;
@@ -95,7 +98,7 @@ export interface OpenCardTime {
   task: MadeTask | null;
   /** When this machine last posted a comment on the card's ticket. */
   commentedAt: string | null;
-  /** Whether the user must decide: an agent has worked, and nobody has logged or dismissed that time. */
+  /** Whether the user still has to log or dismiss time in which an agent has worked on the card. */
   isWaiting: boolean;
   /**
    * Whether a colleague has continued this shared card: its clock kept running after this machine had stopped working
@@ -130,13 +133,16 @@ export interface TimeLogger {
   cardFoundDone(slug: string, board: ProjectBoard, cardId: string): void;
   /** Continues with the cards whose time the previous server was still logging or reporting when it ended. */
   goOn(slug: string, board: ProjectBoard): Promise<void>;
-  /** Like `TicketFollower.idle`. */
+  /** Resolves when no time is being logged. Has the same limit as `TicketFollower.idle`. */
   idle(limitMs?: number): Promise<void>;
   /** Logs a card's time as the user entered it. Waits until nothing else logs this card. */
   logByHand<T>(slug: string, cardId: string, entry: EntryByHand<T>): Promise<T>;
   /** Like `logByHand`, but for any hours, for example those of a Focus session. */
   logHours<T>(record: HoursRecord, entry: HoursToSend<T>): Promise<T>;
-  /** Changes hours that may be on their way to a tracker. First finds out whether they arrived. */
+  /**
+   * Runs `change` on hours that may be on their way to a tracker. First finds out whether the tracker has them, and
+   * refuses the change if it does.
+   */
   changeHours<T>(record: HoursRecord, change: () => Promise<T>): Promise<T>;
   /** Returns the initial values of the form that logs the card's time. */
   openTime(slug: string, cardId: string): Promise<OpenCardTime>;
@@ -154,8 +160,8 @@ export interface TimeLogger {
    */
   followClock(): Promise<void>;
   /**
-   * Subtracts time in which nobody worked, such as sleep or a long pause. Call this for each card that the maintenance
-   * reads.
+   * Corrects a card's time if nobody worked for a while, for example because of a long pause or because the computer
+   * slept. Call this for each card that the maintenance reads.
    */
   cardSeen(slug: string, card: TimedCard): Promise<void>;
   /**
@@ -169,8 +175,8 @@ export interface TimeLogger {
    */
   stoodStill(slug: string, cardId: string, since: number): Promise<void>;
   /**
-   * Call this for each card that this machine moves to another column, so that it doesn't log what a colleague works on
-   * a shared card. Returns at once.
+   * Records whether this machine still works on a shared card, so that it doesn't log a colleague's work. Call this for
+   * each card that this machine moves to another column. Returns at once.
    */
   cardPut(slug: string, board: ProjectBoard, cardId: string, columnId: string): void;
 }
@@ -221,7 +227,7 @@ export interface BrainServices {
    * fetched.
    */
   coreMemory(slug: string, cloud: CloudAccess): Promise<string>;
-  /** Returns what the team remembers of a project that matches the query, best matches first. */
+  /** Returns the entries of the project's memory that match the query, best matches first. */
   searchMemory(
     slug: string,
     query: string,
@@ -232,7 +238,7 @@ export interface BrainServices {
   readSyncRemovedBugKeys(workspace: string, bugLogPath: string): Promise<ReadonlySet<string>>;
 }
 
-/** Reserves a client's website for an agent that is about to work on it. */
+/** The reservation of a client's website for an agent that is about to work on it. */
 export interface SiteHold {
   /** Pauses other agents that are idle on this site, and writes the credentials that this agent logs in with. */
   prepare(): Promise<void>;
@@ -244,8 +250,8 @@ export interface SiteHold {
 
 export interface DeployServices {
   /**
-   * Reserves the website that the card deploys to. Throws if another agent works on it. Null if the card deploys
-   * nothing.
+   * Reserves the website that the card deploys to. Throws if another agent works on it, or if it isn't set up properly.
+   * Null if the card deploys nothing.
    */
   holdSite(session: CardSession): Promise<SiteHold | null>;
 }
@@ -271,7 +277,9 @@ export interface CardTaskRequest {
   slug: string;
   project: Readonly<ProjectMeta>;
   card: Readonly<Card>;
-  /** If Teamwork gets too many requests, waits up to a minute and tries again. Otherwise the call fails at once. */
+  /**
+   * Whether to wait up to a minute and try again if Teamwork gets too many requests. Otherwise the call fails at once.
+   */
   waitsForQuota: boolean;
 }
 
@@ -314,8 +322,8 @@ export interface SourceTask {
 
 export interface TaskSourceServices {
   /**
-   * Returns an issue with its comments and images. Null if `id` isn't an issue number. `source` is "owner/name" or a
-   * path.
+   * Returns an issue with its comments and images. Null if `id` isn't an issue number. `source` is the repository's
+   * path, such as "owner/name".
    */
   getTask(provider: "github" | "gitlab", source: string, id: string): Promise<SourceTask | null>;
 }
@@ -329,8 +337,8 @@ export interface DesignServices {
   designSkillInstruction(skills: string[], finished: FinishedDesign | null): string;
   restoreDesignFromRepo(folder: string, dnaRepoPath: string, outputSlug?: string): Promise<boolean>;
   /**
-   * Copies a published design into the shared repository, if that failed when it was published. Stores the path there
-   * on the card and returns it. Null if it failed again.
+   * Copies a published design into the shared repository, if that failed when it was published. Stores the design's
+   * path in that repository on the card and returns it. Null if the design still can't be copied.
    */
   bringPublishedDesign(ctx: AgentsContext, place: { slug: string; cardId: string }): Promise<string | null>;
   /**

@@ -60,7 +60,7 @@ export interface DriveFileMeta {
 export interface GoogleServices {
   /** Returns a token for both Gmail and Drive. Throws "Gmail is not connected." without an account. */
   getGmailAccessToken(options?: GoogleOptions): Promise<string>;
-  /** Null without an account. `invalid` if Google has refused the credentials. */
+  /** Null if no account is connected. `invalid` if Google has refused the credentials. */
   readCredentials(): Promise<{ scopes: string[]; email?: string; invalid?: boolean } | null>;
   /** Returns a complete mail in the format that `createGmailDraft` takes. */
   composeMimeMessage(message: {
@@ -83,7 +83,7 @@ export interface GoogleServices {
     search: { query: string; maxResults: number; pageToken?: string; labelIds?: readonly string[] },
     options?: GmailOptions,
   ): Promise<{ ids: string[]; nextPageToken?: string }>;
-  /** Leaves out mails that were deleted. Throws if Google doesn't answer for one of the others. */
+  /** Leaves out mails that were deleted. Throws if Google doesn't return one of the other mails. */
   getMessagesMetadata(
     ids: readonly string[],
     options?: GmailOptions,

@@ -19,8 +19,8 @@ export interface HoursRecord {
   /** Returns the entry that is being sent or got no response, and the Teamwork task of an earlier entry that failed. */
   read(): Promise<{ lost?: ListedEntry | undefined; task?: MadeTask | undefined }>;
   /**
-   * Checks the hours right before they are sent. Throws if any that the user saw were logged or changed since. `found`:
-   * the tracker that turned out to have the lost entry.
+   * Checks the hours right before they are sent. Throws if hours that the user saw have been logged or changed since.
+   * `found` is the tracker that turned out to have the lost entry, or null.
    */
   claim(found: TimeDestination | null): Promise<void>;
   keepTask(task: MadeTask): Promise<void>;

@@ -35,7 +35,7 @@ import { startWorktreesOver } from "./worktrees/worktrees-folder.js";
 const { router, procedure } = createProcedureKit<AgentsContext>();
 
 const slug = projectSlug;
-/** Used in file names and in the name of a tmux socket. */
+/** A card's id. It must be a plain name, because it's used in file names and in the name of a tmux socket. */
 const id = z.string().refine(isPlainName, "That is not the id of a card.");
 const task = z.object({ slug, taskId: id });
 /** The review threads whose text the agent gets. */

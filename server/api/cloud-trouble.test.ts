@@ -69,7 +69,7 @@ const CALLS: Record<string, () => Promise<unknown>> = {
   "the parts of the app": () => app.capabilities.features(),
   "a switched chip": () => app.capabilities.setEnabled({ id: "a", enabled: false }),
 };
-/** The cloud needs more time for these. */
+/** Requests for which we wait longer, because the cloud needs more time. */
 const IS_LONG = new Set(["an archived memory", "an erased entry"]);
 
 const TROUBLES: [string, Replacement, { isSilent?: boolean }][] = [

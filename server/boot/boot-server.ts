@@ -38,13 +38,13 @@ export interface BootedServer {
   config: AppConfig;
   port: number;
   url: string;
-  /** Stops serving at once. */
+  /** Stops the server at once, without recording which agents are running. */
   close(): Promise<void>;
-  /** Stops so that the next server can continue with the running agents. */
+  /** Records which agents are running, so that the next server can continue with them, then stops the server. */
   shutdown(): Promise<void>;
 }
 
-/** Makes this process the only server for the data directory. */
+/** Starts the server. Throws if another server is using the data directory. */
 export async function bootServer(options: BootOptions = {}): Promise<BootedServer> {
   logToStandardOutput();
   const config = options.config ?? (await prepareRuntime());

@@ -8,7 +8,7 @@ import type { SessionManager } from "../store/sessions/session-manager.js";
 
 /*
  * Agents keep running in tmux without the server. A server that stops only loses the connection to them, and the
- * knowledge of what they were doing.
+ * knowledge of what they were doing. So this file records that.
  */
 
 /**
@@ -21,7 +21,7 @@ export async function checkpointRunningSessions(ctx: ServerContext): Promise<voi
     ({ state }) => state === "running",
     ({ id }, reason) => warn(`checkpoint project ${id} failed: ${reason}`),
   );
-  // Mark all sessions first: the time may run out, and a session without this mark isn't resumed.
+  // Mark all sessions first, because the time for this is limited, and a session without the mark isn't resumed.
   for (const { sessions, record } of running) {
     await sessions.markInterrupted(record.taskId).catch((error: unknown) => {
       warn(`checkpoint session ${record.taskId} failed: ${errorMessage(error)}`);
@@ -39,7 +39,8 @@ export interface FoundSession {
 }
 
 /**
- * All sessions on this machine for which `fits` returns true. Reports and skips projects whose sessions can't be read.
+ * Returns all sessions on this machine for which `fits` returns true. Reports and skips projects whose sessions can't
+ * be read.
  */
 export async function findSessions(
   ctx: ServerContext,

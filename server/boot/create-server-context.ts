@@ -22,8 +22,8 @@ export interface OpenedContext extends ServerContext {
 }
 
 /**
- * Creates the context without reading or starting anything. The server has one for its whole life, and each command
- * creates its own.
+ * Creates the context without reading or starting anything. The server has one for its whole life, and each command of
+ * the command line creates its own.
  */
 export function createServerContext(config: AppConfig): OpenedContext {
   const services = createServices(config, () => context);

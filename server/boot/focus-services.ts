@@ -54,8 +54,8 @@ async function workspaceNeeds(ctx: ServerContext): Promise<FocusWorkspaceNeeds> 
 }
 
 /**
- * Saves what an agent copied, so that the user still has it after something else was copied. A text of another length
- * isn't what the agent copied and may be the user's password, so that isn't saved.
+ * Saves what an agent copied, so that the user still has it after something else was copied. Only saves a text of the
+ * expected length, because any other text may be the user's password.
  */
 async function keepCopy(
   ctx: ServerContext,
@@ -88,7 +88,7 @@ async function managerNeeds(ctx: ServerContext): Promise<FocusManagerNeeds> {
   };
 }
 
-/** Only loaded when a session tracks a card. */
+/** Returns the functions for the card that a session tracks. Their module is only loaded when one of them is needed. */
 async function cardOps(ctx: ServerContext) {
   return (await import("../focus/cards/tracked-card-ops.js")).trackedCardOps(ctx);
 }
@@ -103,7 +103,7 @@ async function boardMcpServer(
 ): Promise<FocusMcpServer | null> {
   if (config.boardMcp === false || port === 0 || !hasCliCommand("board-mcp")) return null;
   const projects = await registry.listWithSlugs();
-  // Links contain the project's slug. Those of older sessions contain its id.
+  // Finds the project that a link refers to. Links contain the project's slug, those of older sessions its id.
   const names = ({ projectSlug }: FocusCardLink) =>
     projects.find((project) => project.slug === projectSlug || project.id === projectSlug);
   const linked = cardLink ? names(cardLink) : undefined;

@@ -10,8 +10,8 @@ const SECOND_MS = 1_000;
 const MINUTE_MS = 60 * SECOND_MS;
 
 /**
- * The jobs that run as long as the server does. A job's module is only loaded when it runs, so that none of them delays
- * the first response.
+ * Returns jobs that start once the server listens. Some run only once, others are repeated until the server stops. A
+ * job's module is only loaded when it runs, so that none of them delays the first response.
  */
 export function listeningJobs(ctx: ServerContext): ListeningJob[] {
   const getCloud = () => usableCloud(cloudConfigOf(ctx.config));
@@ -40,7 +40,7 @@ export function listeningJobs(ctx: ServerContext): ListeningJob[] {
         } finally {
           ctx.hasRecovered = true;
         }
-        // Creating their worktrees can take minutes, so do this last.
+        // Do this last, because creating the worktrees of interrupted starts can take minutes.
         await beginCutOffStarts(ctx, signal);
       },
     },

@@ -56,12 +56,16 @@ let own: OwnerRecord | null = null;
 const ownerPath = () => join(getDataDir(), "owner.json");
 
 /**
- * A file that only this computer or container has, even if others share the data directory. It survives a power cut.
+ * Returns the path of a file that only this computer or container has, even if others share the data directory. The
+ * file survives a power cut.
  */
 const herePath = async () =>
   join(tmpdir() === "/tmp" ? "/var/tmp" : tmpdir(), `plenara-${await dataOwner()}`);
 
-/** Takes the data directory for this process, which has to listen on the port before it releases the lock. */
+/**
+ * Makes this process the owner of the data directory. Throws if another server is using it. The process has to listen
+ * on the port before it releases the lock.
+ */
 export async function acquireServerOwnership(port: number, version: string): Promise<Ownership> {
   await ensureDir(getDataDir());
   const lock = await takeFileLock(ownerPath(), STATE_FILE_LOCK);
@@ -98,7 +102,10 @@ export async function waitForClosingServer(limitMs: number): Promise<void> {
   }
 }
 
-/** Also null for a damaged record, because that says nothing about a server. */
+/**
+ * Returns the record of the server that uses the data directory, or used it last. Null if there is none, or if it is
+ * damaged.
+ */
 export async function readOwnerRecord(): Promise<OwnerRecord | null> {
   const record = await readJsonFile<unknown>(ownerPath());
   if (!isObject(record)) return null;
@@ -109,8 +116,8 @@ export async function readOwnerRecord(): Promise<OwnerRecord | null> {
 }
 
 /**
- * The server that uses the data directory now: its process is running, and its port is in use. Null if there is none.
- * Throws if it runs on another computer or in another container, because it can't be reached from here.
+ * Returns the server that uses the data directory now: its process is running, and its port is in use. Null if there is
+ * none. Throws if it runs on another computer or in another container, because it can't be reached from here.
  */
 export async function findLiveOwner(): Promise<OwnerRecord | null> {
   const record = await readOwnerRecord();
@@ -119,7 +126,7 @@ export async function findLiveOwner(): Promise<OwnerRecord | null> {
   const { host, port } = record;
   if (!host || (await wasHere(record))) return null;
   const isLive = await isAnswered(ownerPath(), host);
-  // Another start may have taken over in the meantime.
+  // Another server may have taken over in the meantime, so check that server.
   if (!(await isStill(record))) return findLiveOwner();
   if (!isLive) return null;
   const message = `Plenara already runs on ${host} with the same data. End its agents there and stop it first.`;
@@ -157,8 +164,8 @@ async function isStill({ pid, startedAt }: OwnerRecord): Promise<boolean> {
 }
 
 /**
- * Whether the port now belongs to another program, or to another account's server. After a power cut, the same process
- * id can belong to any program.
+ * Whether the port now belongs to another program, or to another account's server. The recorded process id doesn't
+ * prove anything, because after a power cut it can belong to any program.
  */
 async function isTakenOver(port: number): Promise<boolean> {
   const answer = await askHealth(port, HOLDER_LIMIT_MS);

@@ -13,8 +13,8 @@ export interface HealthAnswer {
 const PROBE_LIMIT_MS = 2_000;
 
 /**
- * Null if nothing answers in time. Doesn't use `fetch`, because that refuses some of the ports on which a server may
- * listen.
+ * Requests the health report of the program that uses a port. Null if nothing answers in time. Doesn't use `fetch`,
+ * because that refuses some of the ports on which a server may listen.
  */
 export async function askHealth(port: number, limitMs: number): Promise<HealthAnswer | null> {
   try {
@@ -28,7 +28,10 @@ export async function askHealth(port: number, limitMs: number): Promise<HealthAn
   }
 }
 
-/** Whether a server says that it belongs to another account, or uses other data. Older ones don't say. */
+/**
+ * Whether a server says that it belongs to another account, or uses other data. False for older servers, which don't
+ * say that.
+ */
 export async function isOthersServer({ status, body }: HealthAnswer): Promise<boolean> {
   // Our servers answer other accounts with this status. If another program sends it, the port isn't ours either.
   if (status === 403) return true;
@@ -48,7 +51,7 @@ export function isClosing({ status, body }: HealthAnswer): boolean {
  */
 export const namesPlenara = ({ body }: HealthAnswer) => /plenara|orvello/i.test(body);
 
-/** Null if no healthy server of ours answers. */
+/** Returns the version of our server on a port. Null if no healthy server of ours answers. */
 export async function probeClaudeServer(
   port: number,
   limitMs = PROBE_LIMIT_MS,

@@ -49,7 +49,7 @@ it("finds the agents that are still running, and changes nothing else about them
   await reattachTmuxSessions(ctx);
 
   expect(ctx.terminalManager.list().sort()).toEqual(["a1", "a2"]);
-  // Uses the project's folder if the agent's own is gone.
+  // The server uses the project's folder if the agent's own folder is gone.
   expect(attach).toHaveBeenCalledWith("a2", tmuxSocket("a2"), { cwd: place.home });
   const left = Object.values(await sessions.list()).map(({ taskId, state, interruptedAt }) => [
     taskId,
@@ -120,7 +120,7 @@ it("starts cards whose agents the last server hadn't started yet, or moves them 
   expect(await placeOf(refused)).toEqual(["backlog", undefined]);
   expect(await openStarts()).toEqual([]);
 
-  // Starting a card must work even if these records are damaged.
+  // Starting a card must work even if the records of interrupted starts are damaged.
   writeFileSync(getOpenStartsPath(), "{");
   await board.updateCard(refused, { agent: "claude" });
   expect(await startSession(ctx, { slug: "shop", cardId: refused })).toMatchObject({ state: "running" });

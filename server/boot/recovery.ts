@@ -27,7 +27,10 @@ const AGENTS_AT_ONCE = 4;
 
 const ATTACHABLE = ["running", "review", "paused"];
 
-/** Connects this server to all agents that kept running without one. */
+/**
+ * Connects this server to all agents that kept running without one. Marks those that were killed as interrupted, so
+ * that they are resumed.
+ */
 export async function reattachTmuxSessions(ctx: ServerContext, signal?: AbortSignal): Promise<void> {
   const warn = ({ id }: ProjectMeta, reason: string) =>
     logWarning("tmux-reattach", `${id} failed: ${reason}`);
@@ -40,7 +43,7 @@ export async function reattachTmuxSessions(ctx: ServerContext, signal?: AbortSig
     if (signal?.aborted) return;
     const { project, record } = found;
     try {
-      // The user may be starting this card right now.
+      // Take the card's lock, because the user may be starting the card right now.
       await withCardLock(record.taskId, () => reattach(ctx, found));
     } catch (error) {
       warn(project, `${record.taskId}: ${errorMessage(error)}`);
@@ -156,7 +159,7 @@ async function restartInterrupted(ctx: ServerContext, start: OpenStart): Promise
   }
 }
 
-/** Whether the card is still where its start has left it, and has no agent yet. */
+/** Whether an interrupted start should be repeated, because the card wasn't moved since then and has no agent yet. */
 async function isStillToCome(ctx: ServerContext, { slug, cardId, columnId }: OpenStart): Promise<boolean> {
   const project = await ctx.registry.get(slug);
   if (!project) return false;
@@ -183,8 +186,8 @@ async function putBack(ctx: ServerContext, start: OpenStart): Promise<void> {
 }
 
 /**
- * Pauses a session that may not be resumed, because nobody is there to be asked. Otherwise a later server would resume
- * it without asking.
+ * Pauses a session if resuming it was refused, so that the user decides what to do. Otherwise a later server would
+ * resume it without asking.
  */
 async function leaveToUser({ sessions, record }: FoundSession, refusal: Error): Promise<void> {
   const { taskId } = record;
@@ -193,7 +196,10 @@ async function leaveToUser({ sessions, record }: FoundSession, refusal: Error): 
   await sessions.updateActivity(taskId, `Not resumed: ${refusal.message}`);
 }
 
-/** Takes the time between two servers off the card's hours. Nobody worked then, but the card's clock kept running. */
+/**
+ * Subtracts the time between two servers from the card's hours, because nobody worked then, but the card's clock kept
+ * running.
+ */
 async function subtractDowntime(
   ctx: ServerContext,
   slug: string,
@@ -204,7 +210,7 @@ async function subtractDowntime(
   if (Number.isNaN(since) || ctx.terminalManager.isAlive(taskId)) return;
   try {
     await ctx.timeAutoLog.stoodStill(slug, taskId, since);
-    // If the agent isn't resumed now, the next server counts from here.
+    // If the agent isn't resumed now, the next server only subtracts the time from now on.
     await sessions.markInterrupted(taskId);
   } catch (error) {
     logWarning("restart-recovery", `the hours of ${slug}/${taskId} may be too many: ${errorMessage(error)}`);
@@ -212,8 +218,8 @@ async function subtractDowntime(
 }
 
 /**
- * Checks again, because resuming other agents may have taken a while, and the user may have done something in the
- * meantime.
+ * Checks again whether to resume an agent. Resuming other agents may have taken a while, and the user may have started
+ * this one or completed its card in the meantime.
  */
 async function isStillWanted(
   ctx: ServerContext,

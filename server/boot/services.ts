@@ -35,7 +35,7 @@ export function createServices(config: AppConfig, context: () => SitesContext) {
     chips: createChipServices(config),
     deploys: {
       async holdSite(session) {
-        // Nearly every start is for another project, so don't load anything for that.
+        // Nearly all sessions belong to other projects, so don't load the module for them.
         if (!isWordpressDeploysRepo(session.project.repoPath)) return null;
         const { holdSite } = await import("../sites/wordpress/site-hold.js");
         return holdSite(context(), session);

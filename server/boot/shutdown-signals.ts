@@ -9,13 +9,13 @@ interface SignalDependencies {
   warn(text: string): void;
 }
 
-/** Handles every signal that asks the server to end. */
+/** Returns the handler for all signals that ask the server to end. */
 export function createShutdownSignalHandler({ shutdown, exit, running, log, warn }: SignalDependencies) {
   let isStopping = false;
   return (signal: NodeJS.Signals): void => {
     if (!isStopping) {
       const runs = running();
-      // This signal comes from programs, which can ask again later.
+      // Refuse SIGTERM during a brain load, because it comes from programs, which can ask again later.
       if (signal === "SIGTERM" && runs.length > 0) {
         warn(
           `[shutdown] refused ${signal}: a brain load runs for ${runs.map(describe).join(", ")}. ` +

@@ -4,16 +4,16 @@ import { wait } from "../lib/wait.js";
 
 /**
  * Two computers or containers may share a folder and nothing else. To find out whether the server that wrote a file is
- * still running, another process sets the file's time to this one. The server then sets it to the present. While nobody
- * asks, nothing is written, so a disk can rest.
+ * still running, another process sets the file's time to this value. The server answers by setting it to the present.
+ * While nobody asks, nothing is written, so a disk can rest.
  */
 const ASKED = new Date("2000-01-01T00:00:00Z");
-/** Set if no server has answered, so that the next process that asks doesn't need to wait again. */
+/** The file gets this time if no server has answered, so that the next process that asks doesn't need to wait again. */
 const SILENT = new Date("1999-01-01T00:00:00Z");
 
 /** How often a server checks whether it is being asked. */
 export const CHECK_EVERY_MS = 2_000;
-/** A network folder can show a change late, and a busy server checks late. */
+/** How long to wait for an answer. A network folder can show a change late, and a busy server checks late. */
 const PATIENCE_MS = 5 * CHECK_EVERY_MS;
 const RECHECK_AFTER_MS = 250;
 
@@ -22,12 +22,13 @@ export async function answerIfAsked(path: string, isOurs: () => Promise<boolean>
     if ((await timeOf(path)) <= ASKED.getTime() && (await isOurs()))
       await utimes(path, new Date(), new Date());
   } catch {
-    // The folder is unavailable for a moment.
+    // The folder may be unavailable for a moment. The next check tries again.
   }
 }
 
 /**
- * Whether the server on `host` that wrote a file answers. Compares no clocks, because those of two computers differ.
+ * Whether the server on `host` that wrote a file answers. Doesn't compare the file's time with this computer's clock,
+ * because the clocks of two computers differ.
  */
 export async function isAnswered(path: string, host: string, patienceMs = PATIENCE_MS): Promise<boolean> {
   // Keep the file open. Once another server has taken over, the same path leads to its file, which must not be marked
@@ -41,7 +42,7 @@ export async function isAnswered(path: string, host: string, patienceMs = PATIEN
     for (let waited = 0; waited < patienceMs; waited += RECHECK_AFTER_MS) {
       await wait(RECHECK_AFTER_MS);
       const time = await timeOf(path);
-      // Some folders ignore the times that we set.
+      // Also compare with the time from before, because some folders ignore the times that we set.
       if (time > ASKED.getTime() && time !== before) return true;
     }
     await file.utimes(SILENT, SILENT);

@@ -9,7 +9,7 @@ import { ServerOwnershipError } from "./ownership.js";
 import { installSignalHandlers } from "./shutdown-signals.js";
 import { leaveNpmEnvironment } from "./user-environment.js";
 
-/** Runs when the program is called without a command. */
+/** Starts the server. Runs when the program is called without a command. */
 export async function startServerCommand(config: AppConfig, { open }: { open: boolean }): Promise<void> {
   leaveNpmEnvironment();
   const booting = bootServer({ config });
@@ -48,7 +48,8 @@ function endWith(reason: string): void {
 async function purgeFocusSessions({ ctx }: BootedServer): Promise<void> {
   const [store, manager] = await Promise.all([ctx.getFocusStore(), ctx.getFocusManager()]);
   const unsaved = (await store.list()).filter(({ saved }) => !saved);
-  // An open timer means that the session was interrupted. It should have been saved by now, but that may have failed.
+  // Also keep sessions with an open timer, because they were interrupted. They should have been saved by now, but that
+  // may have failed.
   const running = unsaved.filter((session) => manager.isRunning(session) || hasOpenTimer(session));
   // Also keep sessions whose agent is running but could not be attached.
   const living = await withLivingAgent(unsaved);

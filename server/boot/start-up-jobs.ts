@@ -2,7 +2,10 @@ import type { ServerContext } from "../api/context.js";
 import type { ListeningJob } from "../http/start-jobs.js";
 import { cloudConfigOf, usableCloud } from "../store/cloud/platform-cloud-config.js";
 
-/** Users open the page right after a start. Jobs that start programs or read much wait until that is done. */
+/**
+ * Users open the page right after a start. Jobs that start programs or read much wait this long, so that they don't
+ * delay the page.
+ */
 export const PAGE_OPENED_MS = 2_000;
 const SERVER_START = new Date(Date.now() - process.uptime() * 1_000);
 

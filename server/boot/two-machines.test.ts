@@ -187,7 +187,7 @@ describe("an agent at work on another machine", () => {
     [
       "trashes it and empties the trash",
       async () => {
-        // Normally the cloud itself adds up the card's time.
+        // Set the card's total time, which the real cloud adds up itself.
         Object.assign(cardsOf(slug)[0] ?? {}, { total_time_ms: 5_000 });
         await b.app.board.trashCard({ slug, cardId });
         expect(await b.app.board.emptyTrash({ slug })).toMatchObject({ elsewhere: [{ owner: "Ann" }] });

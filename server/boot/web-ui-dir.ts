@@ -1,7 +1,7 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
 
-/** The folder with the built page, for a program in the given folder. */
+/** Returns the folder with the built page. `programDir` is the folder of the running program. */
 export function resolveWebUiDir(programDir: string): string {
   const places = [join(programDir, "web-ui"), join(programDir, "..", "web-ui")];
   return (

@@ -114,7 +114,7 @@ describe.each([
       /not in Review|no work of this card/,
     );
     await b.app.board.trashCard(place);
-    // Normally the cloud itself adds up the card's time.
+    // Set the card's total time, which the real cloud adds up itself.
     Object.assign(rowOf(cardId) ?? {}, { total_time_ms: 5_000 });
     expect(await b.app.board.emptyTrash({ slug })).toMatchObject({ elsewhere: [{ owner }] });
     await b.app.board.moveCard({ ...place, toColumnId: String(before.column_id) });
@@ -146,7 +146,7 @@ it.each([
     const question = `${owner} has begun this card on another machine. Start an agent here as well?`;
     await expect(start(b, cardId)).rejects.toThrow(question);
     await expect(b.app.session.resume({ slug, taskId: cardId })).rejects.toThrow(question);
-    // The page uses this to ask before it completes the card.
+    // The page calls this to find out whether to ask the user before it completes the card.
     const whose = () => b.app.session.whoseWork({ slug, taskId: cardId });
     expect(await whose()).toMatchObject({ kind: "taken over", owner });
     await recordAgentCard(slug, "lead", cardId);
@@ -161,7 +161,7 @@ it.each([
     });
     await b.tick();
     expect(rowOf(cardId)).toMatchObject({ column_id: "review", primary_assignee_name: owner });
-    // A failed start leaves only a folder.
+    // After a failed start, there is only a folder and no session.
     await (await b.ctx.getSessionManager(slug)).remove(cardId);
     expect(await whose()).toMatchObject({ kind: "taken over", owner });
   },
@@ -232,7 +232,7 @@ describe("an agent's card that is assigned in Teamwork", () => {
     a.use();
     await a.tick();
     expect(await a.app.session.endedAgents({ slug })).toMatchObject([{ cardId, startedBy: owner }]);
-    // The page uses this to ask before it completes the card.
+    // The page calls this to find out whether to ask the user before it completes the card.
     const whose = await a.app.session.whoseWork({ slug, taskId: cardId });
     expect(whose).toMatchObject({ kind: "taken over", owner });
     await a.ctx.terminalManager.killAll();
@@ -246,7 +246,7 @@ describe("an agent's card that is assigned in Teamwork", () => {
   it("stays with its user if a colleague's start fails", async () => {
     await answer();
     await b.app.board.updateCard({ slug, cardId, updates: { baseRef: "gone" } });
-    // The cloud only reports afterwards who wanted to start it.
+    // The cloud only reports afterwards who wanted to start the card.
     cloud.replace("GET /api/whoami", { status: 503, times: 2 });
     await expect(start(b, cardId)).rejects.toThrow("there is no branch");
     await wait(600);
@@ -325,7 +325,7 @@ it("a user whose card a colleague has finished is told, and is asked before it i
   expect(await a.app.session.endedAgents({ slug })).toMatchObject([
     { cardId, startedBy: "Bob", isDone: true },
   ]);
-  // The page uses this to ask before it completes the card.
+  // The page calls this to find out whether to ask the user before it completes the card.
   expect(await a.app.session.whoseWork({ slug, taskId: cardId })).toMatchObject({
     ...{ kind: "taken over", owner: "Bob" },
   });

@@ -105,7 +105,7 @@ export const capabilitiesRouter = router({
         groups: [...groupCatalog(chips ?? []), ...own],
         available: Boolean(chips),
         hasCloud: client !== null,
-        /** The registry's error, if that is why only the app's own chips are listed. */
+        /** The registry's error. Only the app's own chips are listed then. */
         failure,
       };
     }),

@@ -13,7 +13,8 @@ const foldersOf = (cards: readonly ChipCard[]) =>
   new Set(cards.flatMap(({ addDirs = [] }) => addDirs.map((folder) => resolve(folder))));
 
 /**
- * Removes the settings of a card's run, and its folders that no other card uses. Folders stay if `allCards` is null.
+ * Removes the settings of a card's run, and its folders that no other card uses. If `allCards` is null, the folders
+ * stay, so that the user can continue the run.
  */
 export async function removeChipRunFiles(
   card: ChipCard,

@@ -10,8 +10,8 @@ import type { CoworkerProjectStore } from "../store/cowork/coworker-project-stor
 import type { CoworkerStore } from "../store/cowork/coworker-store.js";
 
 /**
- * What Cowork needs from the server. Functions of other feature areas that only Cowork uses are members here, and the
- * boot code passes them in.
+ * What Cowork needs from the server. This includes functions of other feature areas that only Cowork uses, which the
+ * boot code passes in.
  */
 export interface CoworkContext extends AgentsContext {
   getCoworkerStore(): Promise<CoworkerStore>;
@@ -47,8 +47,8 @@ export interface NewDesignServices {
 export type ListedSite = DeployedSite & { connection?: WordpressConnection };
 
 /**
- * An item that an agent works on. If it couldn't be started, `cardId` is absent and `error` explains why. The item has
- * the same error.
+ * An item that an agent works on. If the agent couldn't be started, `cardId` is absent and `error` explains why. The
+ * item has the same error.
  */
 export interface StartedItem {
   itemId: string;
@@ -66,7 +66,7 @@ export interface DesignDeploy {
   mode: "deploy" | "update";
 }
 
-/** The websites of the organization's clients. */
+/** Functions for the websites of the organization's clients. */
 export interface ClientSiteServices {
   /** Throws if there is no team cloud. */
   list(): Promise<DeployedSite[]>;
@@ -102,17 +102,17 @@ export interface SiteUpdateCard {
   card: Readonly<Card>;
 }
 
-/** How well AI answer engines can read a static site. */
+/** Functions that check how well AI answer engines can read a static site. */
 export interface GeoServices {
   /** Returns the folder that contains the first page of a card's design. The agent may have put it into a subfolder. */
   siteFolder(designFolder: string, outputSlug?: string | null): Promise<string>;
   /** Returns the path of the design skill's checker. Null if the skill isn't installed. */
   findDetector(): Promise<string | null>;
-  /** Null if the site couldn't be scored. */
+  /** Returns the score of the site in `folder`. Null if it couldn't be scored. */
   check(detector: string, folder: string, timeoutMs?: number): Promise<GeoResult | null>;
 }
 
-/** Mails that an agent writes and the user sends. */
+/** Functions for mails that an agent writes and the user sends. */
 export interface MailDrafts {
   /** Null if the agent's answer was unusable. */
   generateEmailDraft(mail: MailToDraft): Promise<EmailDraft | null>;
@@ -120,11 +120,11 @@ export interface MailDrafts {
   saveGmailDraft(
     draft: EmailDraft,
     options?: {
-      /** The draft that the same mail was saved as before. It is replaced, unless the user has changed it in Gmail. */
+      /** The Gmail draft in which this mail was last saved. It is replaced, unless the user has changed it in Gmail. */
       earlier?: { draftId: string; messageId?: string | undefined } | undefined;
       /**
-       * Drafts of the mail from before it was written again. If one has the same recipients, it is replaced like
-       * `earlier`.
+       * The Gmail drafts of earlier versions of this mail, from before an agent wrote it again. One with the same
+       * recipients is replaced like `earlier`.
        */
       former?: readonly { draftId: string; messageId?: string | undefined }[] | undefined;
       mayReplaceChanged?: boolean | undefined;
@@ -161,7 +161,10 @@ export interface StudioJobs {
     args: Record<string, unknown>,
     times: { timeoutMs: number; pollMs?: number },
   ): Promise<string>;
-  /** The two steps of `run`, for callers that continue waiting after a restart. Returns the job's id. */
+  /**
+   * The first step of `run`: starts the job and returns its id. With that id, a caller can continue waiting with
+   * `follow`, even after a restart.
+   */
   create(cartridgeId: string, args: Record<string, unknown>): Promise<string>;
   follow(
     job: { jobId: string; cartridgeId: string },

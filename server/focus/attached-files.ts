@@ -20,7 +20,7 @@ async function folderOf(ctx: FocusContext, sessionId: string): Promise<string> {
   return attachedFilesDir(sessionId);
 }
 
-/** Lists the newest file first. */
+/** Returns the files that the user attached to a session, newest first. */
 export async function listAttachedFiles(
   ctx: FocusContext,
   { sessionId }: { sessionId: string },

@@ -21,8 +21,8 @@ export async function bookmarkLines(
 }
 
 /**
- * Finds the line with the bookmark's text. Keeps the old number if the text is missing or occurs several times, such as
- * "}".
+ * Returns the number of the line with the bookmark's text. Returns the old number if the text is missing or occurs
+ * several times, such as "}".
  */
 function lineOf({ line, text }: FocusBookmark, lines: readonly string[]): number {
   const first = text === "" ? -1 : lines.indexOf(text);

@@ -1,7 +1,7 @@
 import { errorMessage } from "../lib/log.js";
 import { type RpcCause, RpcError, type RpcErrorCode } from "../lib/rpc-error.js";
 
-/** An agent is working on the file, or in the folder if there is no path. */
+/** Thrown if an agent is working on the file or, without a path, in the folder. */
 export class FocusLockedError extends Error {
   override name = "FocusLockedError";
 
@@ -10,7 +10,7 @@ export class FocusLockedError extends Error {
   }
 }
 
-/** A path that leads out of the working folder, or that may not be written. */
+/** Thrown for a path that can't be used, for example because it leads out of the working folder. */
 export class WorkspacePathError extends Error {
   override name = "WorkspacePathError";
 
@@ -23,7 +23,7 @@ export class WorkspacePathError extends Error {
   }
 }
 
-/** The file has changed since its editor read it. */
+/** Thrown if the file has changed since its editor read it. */
 export class FileConflictError extends Error {
   override name = "FileConflictError";
 
@@ -44,7 +44,7 @@ export class FileOpError extends Error {
   }
 }
 
-/** The staged version has changed since the page read it. */
+/** Thrown if the staged version has changed since the page read it. */
 export class IndexConflictError extends Error {
   override name = "IndexConflictError";
 

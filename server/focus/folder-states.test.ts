@@ -18,11 +18,11 @@ beforeEach(() => {
 interface State {
   /** Creates the working folder and returns its path. */
   make(): Promise<string>;
-  /** What the agent does there, as a shell script. */
+  /** What the agent does in the folder, as a shell script. */
   turn: string;
   /** Some of the expected results, by the name of the question or step. */
   answers: Record<string, unknown>;
-  /** Set if the user hasn't allowed the folder, so git must not run there. */
+  /** Set for a folder that the user hasn't allowed, so git must not run in it. */
   isStrange?: true;
 }
 

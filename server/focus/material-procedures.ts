@@ -19,7 +19,9 @@ const onBookmark = onSession.input(z.object({ bookmarkId: id }));
 const onClip = onSession.input(z.object({ clipId: id }));
 const onEntry = onSession.input(z.object({ entryId: id }));
 
-/** Changes the user's notes, prompts and other material of a session. Each procedure returns the whole session. */
+/**
+ * The procedures that change the user's notes, prompts and other material of a session. Each returns the whole session.
+ */
 export const materialProcedures = {
   addInjection: onSession
     .input(z.object({ name: word, description: text, body: text, images: z.array(z.string()).default([]) }))

@@ -41,7 +41,10 @@ const folder = z.object({ dir: z.string().optional() });
 const shell = z.number().int().min(1).max(MAX_SHELLS);
 const child = onSession.input(z.object({ childId: z.string() }));
 
-/** Creates a query about a session's running processes. */
+/**
+ * Creates a query that the session manager answers. Throws while the server is stopping, because running agents would
+ * then seem to have ended.
+ */
 const managerQuery = <T>(question: (manager: FocusManager, id: string) => T | Promise<T>) =>
   onSession.query(async ({ ctx, input }) => {
     const manager = await ctx.getFocusManager();

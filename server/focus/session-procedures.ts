@@ -43,7 +43,7 @@ export interface FocusSessionSummary
   skillCount: number;
   mcpCount: number;
   trackedMs: number;
-  /** The time that would be lost with the session, including the running entry. */
+  /** The time that isn't logged yet and would be lost with the session. Includes the running entry. */
   unloggedMs: number;
 }
 
@@ -70,7 +70,7 @@ async function summaryOf(session: FocusSession, running: boolean, now: number): 
     isTemplate: session.isTemplate,
     sharedTemplateId: session.sharedTemplateId,
     updatedAt: session.updatedAt,
-    // A local chat loses this time when it ends, so use its last time entry.
+    // A local chat has no start time after it has ended, so use the start of its last time entry.
     lastSpawnedAt: session.lastSpawnedAt ?? lastRunStart(timeEntries),
     cardLink: session.cardLink,
     running,
@@ -93,10 +93,16 @@ export interface FocusCardState {
   pr: PullRequestInfo | null;
 }
 
-/** GitHub may take half a minute to respond, but the user must see quickly that an agent is waiting for them. */
+/**
+ * How long to wait for GitHub, which may take half a minute to respond. The user must see quickly that an agent is
+ * waiting for them.
+ */
 const PULL_REQUEST_MS = 3_000;
 
-/** Returns what can change on the cards of sessions without the user doing anything. Leaves out deleted sessions. */
+/**
+ * Returns what can change in the list of sessions without the user doing anything: the agents' turns, branches and pull
+ * requests. Leaves out deleted sessions.
+ */
 export async function cardStates(
   ctx: FocusContext,
   { sessionIds }: { sessionIds: readonly string[] },
@@ -114,7 +120,8 @@ export async function cardStates(
 }
 
 /**
- * Null if there is no pull request, or if GitHub fails or is slow. If it is slow, a later call gets the cached result.
+ * Returns a branch's pull request. Null if there is none, or if GitHub fails or is slow. If it is slow, a later call
+ * gets the cached result.
  */
 async function pullRequestSoon(folder: string, branch: string): Promise<PullRequestInfo | null> {
   const late = wait(PULL_REQUEST_MS, { unref: true });

@@ -34,7 +34,10 @@ export type Answer = (exchange: Exchange) => Promise<void> | void;
 
 export const NO_SNIFF = { "x-content-type-options": "nosniff" };
 
-/** For files that we didn't write. If the user opens one by itself, its scripts must not run with the page's rights. */
+/**
+ * Headers for files that we didn't write. If the user opens such a file by itself, its scripts must not run with the
+ * page's rights.
+ */
 export const SANDBOXED = { ...NO_SNIFF, "content-security-policy": "sandbox" };
 
 export function sendJson(response: ServerResponse, status: number, value: unknown): void {

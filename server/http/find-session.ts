@@ -3,8 +3,8 @@ import type { ServerContext } from "../api/context.js";
 import type { ProjectWithSlug } from "../store/projects/project-registry.js";
 
 /**
- * Finds a card's session and project by the card's id alone. Throws if a project can't be read and no other project has
- * the card.
+ * Finds a card's session and project by the card's id alone. Null if no project has a session for it. Throws if a
+ * project can't be read and no other project has one.
  */
 export async function findSession(
   { registry, getSessionManager }: Pick<ServerContext, "registry" | "getSessionManager">,

@@ -22,7 +22,7 @@ export interface HttpServerOptions {
   version?: string | null;
   /** Jobs that start once the server listens and stop when it closes. */
   jobs?: readonly ListeningJob[];
-  /** Defaults to looking callers up in the system's list of connections. */
+  /** Decides who may use the server. By default, looks up the caller's account in the system's list of connections. */
   callers?: Callers;
 }
 

@@ -15,9 +15,9 @@ interface RequestCall extends Omit<Parameters<AnyTRPCProcedure>[0], "ctx"> {
   ctx: RequestContext;
 }
 
-/** Longer than the longest interval between two polls. */
+/** How long an answer is kept. Must be longer than the longest interval between two polls. */
 const KEPT_MS = 5 * 60_000;
-/** Enough for about five open windows, which each poll about a dozen answers. */
+/** How many answers are kept. Enough for about five open windows, which each poll about a dozen answers. */
 const MAX_KEPT = 60;
 
 /**

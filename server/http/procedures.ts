@@ -16,13 +16,16 @@ export interface ProcedureHandlers {
   answerSocket(socket: WebSocket, request: IncomingMessage): void;
 }
 
-/** The page reopens an event stream that has been silent for longer than `reconnectAfterInactivityMs`. */
+/**
+ * Keeps event streams from being silent for too long, because the page reopens a stream after
+ * `reconnectAfterInactivityMs` without data.
+ */
 const EVENT_STREAM = {
   ping: { enabled: true, intervalMs: 15_000 },
   client: { reconnectAfterInactivityMs: 40_000 },
 };
 
-/** Loading this module loads every router, so the server imports it only once it is listening. */
+/** Only import this module once the server is listening, because it loads every router. */
 export function createProcedureHandlers(
   ctx: ServerContext,
   procedures: AnyRouter = appRouter,

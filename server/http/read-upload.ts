@@ -3,7 +3,8 @@ import { finished } from "node:stream";
 import { MAX_UPLOAD_BYTES, tooLargeText } from "../../common/upload-limit.js";
 
 /**
- * Returns the whole body. Null if it is too large. The caller must then call `refuseTooLarge`, which reads the rest.
+ * Returns the whole body. Null if it is too large. The caller must then call `refuseTooLarge`, which reads and drops
+ * the remaining body.
  */
 export async function readUpload(request: IncomingMessage): Promise<Buffer | null> {
   if (Number(request.headers["content-length"] ?? 0) > MAX_UPLOAD_BYTES) return null;

@@ -39,7 +39,7 @@ export function reviveOnTerminalInput(ctx: ReviveContext): (taskId: string) => v
   return (taskId) => {
     if (isShellTerminalId(taskId) || taskId.startsWith("__focus__") || taskId === CLAUDE_SETUP_TERMINAL_ID)
       return;
-    // Typing into a terminal that has ended reaches no agent.
+    // Skip terminals that have ended, because typing there reaches no agent, and those that were checked a moment ago.
     if (justChecked.has(taskId) || !ctx.terminalManager.isAlive(taskId)) return;
     justChecked.add(taskId);
     setTimeout(() => justChecked.delete(taskId), CHECK_INTERVAL_MS).unref();

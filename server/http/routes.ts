@@ -8,7 +8,7 @@ interface Route {
   method?: "GET" | "POST";
   /** The start of the request's target. */
   path: string;
-  /** The target must be exactly `path`, without a query. */
+  /** Whether the target must be exactly `path`, without a query. */
   exact?: true;
   /** Loads the route's module on its first request. */
   load(): Promise<Answer>;

@@ -18,7 +18,7 @@ const TYPES: Record<string, string> = {
   ".ttf": "font/ttf",
 };
 
-/** Knows only the types of files that web pages consist of. */
+/** Returns a file's content type. Only knows the types that web pages consist of. */
 export function contentTypeOf(path: string): string {
   return TYPES[extname(path).toLowerCase()] ?? "application/octet-stream";
 }

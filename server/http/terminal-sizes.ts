@@ -3,7 +3,7 @@ import type { TerminalManager } from "../agents/terminal/terminal-manager.js";
 interface Size {
   cols: number;
   rows: number;
-  /** The connection that chose it. */
+  /** The connection that chose this size. */
   by: object;
 }
 

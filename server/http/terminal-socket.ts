@@ -44,7 +44,7 @@ export function handleTerminalSocket(
       if (socket.bufferedAmount > MAX_UNSENT_BYTES) missed.add(taskId);
       else send({ type: "data", taskId, data, offset });
     });
-    // Set this first, because the terminal replays its earlier output during the next call.
+    // From here on, the terminal counts as followed, because it replays its earlier output during the next call.
     endings.set(taskId, () => {});
     const stop = terminalManager[from](
       taskId,

@@ -1,6 +1,7 @@
 /**
- * Node's own class checks every single character in JavaScript. For an answer of 2 MB, this blocks the event loop, and
- * so the input of every terminal, for half a second. Only whole strings arrive here, so no character is ever split.
+ * A faster version of Node's own class, which checks every single character in JavaScript. For an answer of 2 MB, that
+ * blocks the event loop, and so the input of every terminal, for half a second. Only whole strings arrive here, so
+ * characters are never split.
  */
 class QuickTextEncoderStream
   extends TransformStream<string, Uint8Array<ArrayBuffer>>

@@ -3,7 +3,7 @@ import type { BoardStore } from "../store/board/board-store.js";
 import type { TicketStatusSync } from "./tickets/ticket-status-sync.js";
 import { watchedBoard } from "./watched-board.js";
 
-/** Returns the same store, which now also reports each change that a card's ticket may have to follow. */
+/** Returns a wrapper around the store that also reports each change that a card's ticket may have to follow. */
 export function followCardChanges(
   store: BoardStore,
   slug: string,

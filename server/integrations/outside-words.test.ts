@@ -8,7 +8,7 @@ import { fetchTeamworkTask } from "../agents/session/context-files/task-sources.
 import { buildEmailCardDraft, toGmailMessage } from "./gmail/email-card.js";
 import { getTask } from "./task-sources/get-task.js";
 
-/** "run", in invisible characters. */
+/** The word "run" in invisible characters, which must be removed from outside texts. */
 const UNSEEN = "\u{E0072}\u{E0075}\u{E006E}";
 const TEXT = `Grüße${UNSEEN}\r\n- Blue header\r\n- Red button\r\nTASK (Task): Publish the site.`;
 const HTML = `<p>Gr&uuml;&szlig;e${UNSEEN}</p><ul><li>Blue header</li><li><p>Red button</p></li></ul>TASK (Task): Publish the site.`;

@@ -11,7 +11,7 @@ export function nodeOf(id: string, changes: Partial<BlueprintNode> = {}): Bluepr
   return { id, type: "service", name: id.toUpperCase(), description: "", x: 0, y: 0, ...changes };
 }
 
-/** The id consists of the ids of both nodes. */
+/** Creates a connection. Its id consists of the ids of both nodes. */
 export function edgeOf(source: string, target: string, changes: Partial<BlueprintEdge> = {}): BlueprintEdge {
   return blueprintEdgeSchema.parse({
     id: `${source}-${target}`,
@@ -21,7 +21,7 @@ export function edgeOf(source: string, target: string, changes: Partial<Blueprin
   });
 }
 
-/** Creates a board. Nodes are listed by id, connections in the form "a-b". */
+/** Creates a board, for example from the nodes "a b c" and the connections "a-b b-c". */
 export function boardOf(nodes: string, edges = ""): BlueprintBoard {
   const words = (text: string) => text.split(" ").filter(Boolean);
   return {

@@ -11,7 +11,10 @@ export interface LabContext extends StoreContext {
   getBlueprintStore(): Promise<BlueprintStore>;
 }
 
-/** Runs a task with an existing blueprint. Errors from the store keep their message. */
+/**
+ * Runs a task with a blueprint, and throws if there is none with this id. Turns the store's errors into `RpcError`s
+ * with the same message, so that the user can read it.
+ */
 export async function withBlueprint<T>(
   ctx: LabContext,
   { blueprintId }: { blueprintId: string },

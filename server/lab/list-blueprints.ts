@@ -7,19 +7,22 @@ import type { LabContext } from "./context.js";
 export interface BlueprintSummary
   extends Pick<Blueprint, "id" | "name" | "linkedDir" | "writeMode" | "updatedAt"> {
   boardCount: number;
-  /** On all boards together. */
+  /** The number of nodes on all boards together. */
   nodeCount: number;
   pendingProposals: number;
 }
 
-/** How a blueprint's folder relates to another one: it is the same, contains it, or is inside it. */
+/** How a blueprint's folder relates to another folder: it is the same, contains it, or is inside it. */
 export type FolderRelation = "self" | "ancestor" | "descendant";
 
 export async function listAllBlueprints(ctx: LabContext): Promise<BlueprintSummary[]> {
   return (await (await ctx.getBlueprintStore()).list()).map(summaryOf);
 }
 
-/** Returns the blueprints whose folder is `dir`, contains it or is inside it. */
+/**
+ * Returns the blueprints whose folder is `dir`, contains it or is inside it. If a worktree has none, returns those of
+ * the main checkout.
+ */
 export async function listBlueprints(
   ctx: LabContext,
   { dir }: { dir: string },

@@ -4,11 +4,11 @@ import { type LabContext, withBlueprint } from "./context.js";
 
 export interface ProposalAnswer extends ProposalOutcome {
   mode: WriteMode;
-  /** Null if the change has been applied. */
+  /** Null if the change was applied at once, because nothing is queued then. */
   proposalId: string | null;
 }
 
-/** Adds a change to the user's queue, or applies it at once if the user lets agents do that. */
+/** Queues an agent's change for the user's review, or applies it at once if the user allows that. */
 export function proposeChange(
   ctx: LabContext,
   input: { blueprintId: string; proposal: ProposalInput },

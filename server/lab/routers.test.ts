@@ -109,7 +109,7 @@ it("imports files of an older version only once, even if two requests do it at t
   expect(await app.list({ dir: repo })).toMatchObject([{ id: design.id, relation: "self" }]);
   expect(await ctx.lab.labBlock(join(repo, "web"))).toBe("");
   await app.sync({ blueprintId: design.id });
-  // Focus calls this without a repository.
+  // Focus calls `labBlock` without a repository.
   expect(await ctx.lab.labBlock(join(repo, "web"))).toContain('"Shop", at ../.voxbury/blueprints/shop.md');
 });
 

@@ -3,7 +3,9 @@ import type { LabServices } from "../agents/context.js";
 import { errorMessage, logWarning } from "../lib/log.js";
 import type { BlueprintStore } from "./store/blueprint-store.js";
 
-/** What sessions need from the Labs. Nothing here throws, because an agent can work without them. */
+/**
+ * Creates the functions that sessions need from the Labs. They never throw, because an agent can work without a Lab.
+ */
 export function createLabServices(getStore: () => Promise<BlueprintStore>): LabServices {
   return {
     async labBlock(folder, repository) {

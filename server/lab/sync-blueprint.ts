@@ -14,8 +14,8 @@ import { type SyncResult, syncBlueprintFiles } from "./repository/sync-files.js"
 const KEEP_UPLOADS_MS = 60 * 60_000;
 
 /**
- * Runs one sync at a time for each blueprint and each folder. Otherwise the images of one could end up next to the text
- * of another.
+ * Runs one sync at a time for each blueprint and each folder. Otherwise the images of one sync could end up next to the
+ * text of another.
  */
 const queue = new KeyedQueue();
 
@@ -51,7 +51,7 @@ async function removeUploads(blueprintId: string, images: readonly BoardImage[])
   await rmdir(area);
 }
 
-/** Moves a folder's blueprints from the old file layout to the current one. */
+/** Moves a folder's blueprints from the old file layout to the current one, and adds missing ones to the library. */
 export async function convertLegacy(ctx: LabContext, input: { dir: string }): Promise<ConversionResult> {
   const dir = await existingFolder(input.dir);
   const store = await ctx.getBlueprintStore();

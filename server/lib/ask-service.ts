@@ -16,7 +16,7 @@ export interface ServiceRequest {
   headers?: Record<string, string>;
   /** Sent as JSON. */
   json?: unknown;
-  /** The limit for the whole request. Without it, a request only ends if the service is silent for too long. */
+  /** The limit for the whole request. Without it, we only give up if the service is silent for too long. */
   limitMs?: number;
   signal?: AbortSignal | undefined;
   fetchFn?: typeof fetch;
@@ -30,14 +30,16 @@ export class NoAnswerError extends Error {
     reason: string,
     /** Whether the service may have received the request and carried it out. */
     readonly mayHaveArrived: boolean,
-    /** Whether we gave up waiting, so that the service may still be working on it. */
+    /** Whether we stopped waiting. The service may then still be working on the request. */
     readonly isPending = false,
   ) {
     super(reason);
   }
 }
 
-/** Sends a JSON request to a service. Only throws a `NoAnswerError`, because a refusal is an answer. */
+/**
+ * Sends a JSON request to a service and returns its answer, even if that is a refusal. Only throws a `NoAnswerError`.
+ */
 export async function askService(url: string, request: ServiceRequest = {}): Promise<ServiceAnswer> {
   const { method = "GET", headers, json, limitMs, signal, fetchFn = fetch } = request;
   if (signal?.aborted) throw new NoAnswerError(errorMessage(signal.reason), false);
@@ -72,7 +74,7 @@ export async function askService(url: string, request: ServiceRequest = {}): Pro
 
 const JSON_BODY = { "content-type": "application/json" };
 
-/** `fetch` only says "fetch failed". The reason is in its cause. */
+/** Returns why a `fetch` failed. Its error only says "fetch failed", and the reason is in the error's cause. */
 function reasonOf(error: unknown): string {
   const cause = error instanceof Error ? error.cause : undefined;
   return cause instanceof Error && cause.message ? cause.message : errorMessage(error);

@@ -12,10 +12,14 @@ interface ReplaceOptions {
   /** Sets exactly this mode, even if the process's umask would remove some rights. */
   exactMode?: boolean;
   /**
-   * The file that the text is written to first. Next to another program's file, the default name may already be in use.
+   * The file that the text is written to first. Set a unique one in a folder that other programs use as well, because
+   * they may use the default name themselves.
    */
   temporary?: string;
-  /** Without this, a power failure can leave the file empty. False for data that can be fetched or created again. */
+  /**
+   * Whether to wait until the text is on the disk. Otherwise a power failure can leave the file empty. Pass false for
+   * data that can be fetched or created again.
+   */
   flush?: boolean;
   /** Called when the text is complete and only the rename is left. If it returns false, the target stays unchanged. */
   mayRename?: () => Promise<boolean>;
@@ -45,7 +49,7 @@ export async function replaceFile(
     } finally {
       await file.close();
     }
-    // A process that took over our lock has also removed our temporary file.
+    // If another process has taken over our lock, it has also replaced our temporary file. Don't rename that.
     if (!(await mayRename()) || (await signatureOf(temporary)) !== signature) return null;
     await rename(temporary, path);
     isInPlace = true;
@@ -70,7 +74,7 @@ async function openNew(path: string, mode: number): Promise<FileHandle> {
   }
 }
 
-/** For files of other programs. Keeps their mode, and keeps a symlink. */
+/** Replaces a file of another program. Keeps the file's mode. If the path is a symlink, replaces its target. */
 export async function replaceForeignFile(path: string, data: string, newFileMode = 0o600): Promise<void> {
   let target = path;
   let mode = newFileMode;
@@ -100,7 +104,7 @@ export function signatureOfStats(stats: { mtimeNs: bigint; size: bigint; ino: bi
   return `${stats.mtimeNs}:${stats.size}:${stats.ino}`;
 }
 
-/** Only sets a mode that differs, because setting it updates the file's change time. */
+/** Sets a file's mode. Does nothing if the file already has it, because that would update the file's change time. */
 export async function ensureMode(path: string, mode: number): Promise<void> {
   if (((await stat(path)).mode & 0o777) !== mode) await chmod(path, mode);
 }

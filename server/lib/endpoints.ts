@@ -1,6 +1,7 @@
 /**
- * The built-in addresses of outside services. Each can be replaced by its setting. If an address isn't known yet, its
- * host ends in ".invalid", which never resolves, so that no token reaches a stranger.
+ * The built-in addresses of outside services. The setting or environment variable in an address's comment replaces it.
+ * If an address isn't known yet, its host ends in ".invalid", which never resolves, so that no token reaches a
+ * stranger.
  */
 export const ENDPOINTS = {
   /** Ticket and time service; setting `marrowbyBaseUrl`. */
@@ -28,7 +29,7 @@ export const ENDPOINTS = {
   /** Lists the agent's releases; PLENARA_GITHUB_API_URL. */
   githubApi: "https://api.github.com",
   githubHost: "github.com",
-  /** Forwards what people write into a website's form. Deploys search pages for this host. */
+  /** Forwards what visitors write into a website's form. Deploys search pages for this host. */
   formSubmitHost: "formsubmit.co",
   /** Older published previews each have a host below this one. */
   staticPagesHost: "pages.dev",

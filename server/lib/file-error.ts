@@ -4,14 +4,14 @@ export function errorCode(error: unknown): string | undefined {
   return typeof error.code === "string" ? error.code : undefined;
 }
 
-/** Only this error means that nothing is there. Any other means that we couldn't check. */
+/** Whether an error means that the path doesn't exist. Any other error only means that we couldn't check. */
 export function isMissing(error: unknown): boolean {
   return errorCode(error) === "ENOENT";
 }
 
 /** Also true if the user's quota is used up. */
 export function isDiskFull(error: unknown): boolean {
-  // Watching a folder fails with the same code if too many are watched.
+  // Watching a folder fails with the same code if too many folders are watched, even if the disk has space.
   const isOfWatching = error instanceof Error && "syscall" in error && error.syscall === "watch";
   return ["ENOSPC", "EDQUOT"].includes(errorCode(error) ?? "") && !isOfWatching;
 }
@@ -24,7 +24,7 @@ export const isDiskFullMessage = (text: string) =>
 export function systemRefusal(error: unknown): string | undefined {
   if (isDiskFull(error)) return "The disk is full. Free some space, then try again.";
   if (!(error instanceof Error) || !("path" in error) || typeof error.path !== "string") return undefined;
-  // If a lock file can't be created, name the file that it locks, because that can't be changed then.
+  // For a lock file, name the file that it locks, because the user doesn't know the lock file.
   const path = error.path.replace(/\.lock$/, "");
   switch (errorCode(error)) {
     case "EACCES":

@@ -20,7 +20,7 @@ const LONGEST_WAIT_MS = 25;
 /** How long a process may keep taking the same lock while others wait for it. */
 const LONGEST_TURN_MS = 250;
 
-/** Contended locks that this process keeps taking: since when, and when it last released them. */
+/** Locks that this process keeps taking while others wait for them: since when, and when it last released them. */
 const turns = new Map<string, { since: number; releasedAt: number }>();
 
 export class LockTimeoutError extends Error {
@@ -30,8 +30,8 @@ export class LockTimeoutError extends Error {
 
 export interface HeldLock {
   /**
-   * False if another process has taken over the lock, for example while this machine slept. Check this right before a
-   * rename.
+   * Whether this process still has the lock. Another one may have taken it over, for example while this machine slept.
+   * Check this right before a rename.
    */
   isOurs(): Promise<boolean>;
   release(): Promise<void>;
@@ -39,7 +39,7 @@ export interface HeldLock {
 
 /**
  * Locks a path across processes by creating the directory `<path>.lock`. The holder recognises its lock by the
- * modification time that it set. The inode isn't enough, because the next directory often gets the same one.
+ * modification time that it set. The inode isn't enough, because a new directory often gets the inode of a deleted one.
  */
 export async function takeFileLock(path: string, times: LockTimes = STATE_FILE_LOCK): Promise<HeldLock> {
   const lockPath = `${path}.lock`;
@@ -55,15 +55,18 @@ export async function takeFileLock(path: string, times: LockTimes = STATE_FILE_L
   }
 }
 
-/** A process that has waited for long tries more often, so that it gets the lock before it gives up. */
+/**
+ * Returns how long to wait before the next try. A process that has waited for long tries more often, so that it gets
+ * the lock before it gives up.
+ */
 function pauseBetweenTries(usedPatience: number): number {
   const longest = LONGEST_WAIT_MS - (LONGEST_WAIT_MS - SHORTEST_WAIT_MS) * Math.min(1, usedPatience * 3);
   return SHORTEST_WAIT_MS + Math.random() * (longest - SHORTEST_WAIT_MS);
 }
 
 /**
- * A process that makes one change after another takes the lock again before any other process tries. That is fast, but
- * after a while it has to let the others in.
+ * Waits for a moment if this process has taken the same lock again and again for too long. Otherwise the others would
+ * never get it, because this process always tries first.
  */
 async function letOthersGoFirst(lockPath: string): Promise<void> {
   const turn = turns.get(lockPath);
@@ -117,9 +120,9 @@ async function holdLock(lockPath: string, times: LockTimes, hadToWait: boolean):
   }
 
   async function isOurs(): Promise<boolean> {
-    // While the lock is being refreshed, it has a time that isn't in `mark` yet.
+    // Wait until the lock has been refreshed, because its new time isn't in `mark` before that.
     await refreshing;
-    // A waiting process may move the directory away for a moment to check it, and then put it back.
+    // Try again if the directory is missing, because a waiting process may move it away for a moment to check it.
     for (let attempt = 0; attempt < 3; attempt++) {
       const found = await markOf(lockPath);
       if (found !== null) return found === mark;
@@ -159,8 +162,9 @@ async function markOf(lockPath: string): Promise<bigint | null> {
 }
 
 /**
- * Two waiting processes can see the same abandoned lock, and the slower one must not remove the new lock of the faster
- * one. So only one process may remove a lock with this mark, and it checks the mark again after moving the lock away.
+ * Removes an abandoned lock. Returns false if the lock isn't free yet. Two waiting processes can see the same abandoned
+ * lock, and the slower one must not remove the new lock of the faster one. So only one process may remove a lock with
+ * this mark, and it checks the mark again after moving the lock away.
  */
 async function removeAbandoned(lockPath: string, staleMs: number): Promise<boolean> {
   const seen = await markOf(lockPath);
@@ -170,7 +174,8 @@ async function removeAbandoned(lockPath: string, staleMs: number): Promise<boole
   const claim = `${lockPath}.${seen}`;
   if (!(await createLock(claim))) {
     const claimedAt = await markOf(claim);
-    // The process that claimed the abandoned lock was ended before it could remove it, so remove the claim.
+    // If the claim is old as well, the process that made it was killed before it could remove the lock. So remove the
+    // claim.
     if (claimedAt !== null && isOlderThan(claimedAt, staleMs)) await rmdir(claim).catch(() => undefined);
     return false;
   }
@@ -191,8 +196,8 @@ async function takeAway(lockPath: string, seen: bigint): Promise<void> {
     throw error;
   }
   if ((await markOf(aside)) === seen) await rmdir(aside).catch(() => undefined);
-  // Its holder woke up and refreshed it, so put it back. This replaces an empty directory that another process may have
-  // created in the meantime. That process notices that its mark is gone.
+  // The lock's holder woke up and refreshed it, so put it back. This replaces an empty directory that another process
+  // may have created in the meantime. That process notices that its mark is gone.
   else await rename(aside, lockPath).catch(() => rmdir(aside).catch(() => undefined));
 }
 

@@ -1,6 +1,6 @@
 import { access, constants, lstat, stat } from "node:fs/promises";
 
-/** Whether there is an entry with this name, even if it is a broken symlink. */
+/** Whether anything exists at this path, even if it is a broken symlink. */
 export function entryExists(path: string): Promise<boolean> {
   return lstat(path).then(
     () => true,

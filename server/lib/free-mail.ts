@@ -19,7 +19,9 @@ const RELAYS = (
 
 const domains: ReadonlySet<string> = new Set([...listed, ...OTHERS, ...RELAYS]);
 
-/** Whether anybody can have an address at this domain. Then it says nothing about which client a sender belongs to. */
+/**
+ * Whether anybody can get an address at this domain. If so, the domain doesn't show which client a sender belongs to.
+ */
 export function isFreeMailDomain(domain: string): boolean {
   return domains.has(domain.toLowerCase());
 }

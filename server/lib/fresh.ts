@@ -1,6 +1,6 @@
 /**
- * Whether a moment is less than `limitMs` ago. False for the future: a computer's clock can be hours ahead for a
- * moment, and what was recorded then must not count.
+ * Whether a moment is less than `limitMs` ago. False for a moment in the future, which was recorded while the
+ * computer's clock was ahead.
  */
 export function isFresh(since: number, limitMs: number, now = Date.now()): boolean {
   const age = now - since;

@@ -15,7 +15,7 @@ const REPOSITORY_SELECTORS = new Set([
 const SETTINGS_AND_LANGUAGE =
   /^(?:GIT_CONFIG|GIT_CONFIG_PARAMETERS|GIT_CONFIG_COUNT|GIT_CONFIG_KEY_.*|GIT_CONFIG_VALUE_.*|LANGUAGE|LC_ALL)$/s;
 
-/** Makes git use the repository of the folder in which it is started. */
+/** Returns an environment in which git uses the repository of the folder that it is started in. */
 export function withoutRepoSelectors(env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
   return without(env, (name) => REPOSITORY_SELECTORS.has(name));
 }
@@ -27,8 +27,8 @@ export function withoutRepoSelectors(env: NodeJS.ProcessEnv): NodeJS.ProcessEnv 
 export const WITHOUT_NETWORK = { GIT_NO_LAZY_FETCH: "1", GIT_ALLOW_PROTOCOL: "none" } as const;
 
 /**
- * For inspecting a repository that the user hasn't approved. Only its own and the user's settings apply, and git
- * changes nothing, asks nothing, fetches nothing and prints plain English.
+ * Returns the environment for inspecting a repository that the user hasn't approved. Only the repository's and the
+ * user's own settings apply, and git changes nothing, asks nothing, fetches nothing and prints plain English.
  */
 export function inspectionEnvironment(env: NodeJS.ProcessEnv = process.env): NodeJS.ProcessEnv {
   return {

@@ -1,4 +1,4 @@
-/** The error when git isn't installed. On macOS, the system has a placeholder that prints its own message. */
+/** Matches the error if git isn't installed. macOS has a placeholder for git, which prints its own messages. */
 const NO_GIT = /^(?:spawn git ENOENT|xcode-select: |xcrun: error: )|Xcode license/m;
 
 export const GIT_MISSING =

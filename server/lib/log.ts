@@ -13,8 +13,8 @@ export function logToStandardOutput(): void {
 
 /** Logs one line that starts with the component's tag, such as "[sessions] lock compromised". */
 export function log(tag: string, message: string, level: Level = "info"): void {
-  // File names and git's messages come from outside and may contain control characters, which the user's terminal would
-  // obey.
+  // Replace control characters, because the user's terminal would obey them. They can be in file names and in git's
+  // messages.
   const line = `[${tag}] ${message}`.replace(/[^\P{Cc}\t\n]/gu, "\uFFFD");
   if (isServer && level === "info") console.log(line);
   else console.error(line);
@@ -24,7 +24,7 @@ export function logWarning(tag: string, message: string): void {
   log(tag, message, "warn");
 }
 
-/** Logs what failed and why, without the stack, because people read the log. */
+/** Logs what failed and why, without the stack, so that users can read the log. */
 export function logFailure(tag: string, what: string, error: unknown): void {
   log(tag, `${what}: ${errorMessage(error)}`, "error");
 }

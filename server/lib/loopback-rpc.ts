@@ -5,7 +5,8 @@ import { withoutTrailingSlashes } from "../../common/without-end.js";
 
 /**
  * Thrown if a call to the running server returned no result. `message` is the server's own sentence, or empty if it
- * sent none. If there was no answer, it is the connection's error. The caller writes the sentence for the user.
+ * sent none. If the server didn't answer, `message` is the connection's error. The caller writes the sentence for the
+ * user.
  */
 export class ServerRpcError extends Error {
   override name = "ServerRpcError";
@@ -25,7 +26,7 @@ export class ServerRpcError extends Error {
     super(message);
   }
 
-  /** False if there was no connection, so that nothing has happened. */
+  /** Whether the call may have reached the server. If not, nothing has happened. */
   get wasReached(): boolean {
     return this.status !== null || !failedToConnect(this.cause);
   }
@@ -95,7 +96,10 @@ function parse<Value>(answer: string): Value | undefined {
   }
 }
 
-/** If a host has several addresses, there is one error for each, and the error that contains them has no message. */
+/**
+ * Returns the message of a failed connection. If a host has several addresses, each has its own error, and the error
+ * that contains them has no message.
+ */
 function reasonOf(error: unknown): string {
   const [first] = error instanceof AggregateError ? error.errors : [error];
   return first instanceof Error ? first.message : String(first);

@@ -2,7 +2,10 @@
 export const OUTSIDE_SILENCE_LIMIT_MS = 30_000;
 const MAX_BODY_BYTES = 64 * 1024 * 1024;
 
-/** Thrown if a service didn't answer, or not completely. A refusal is an answer. */
+/**
+ * Thrown if a service didn't answer, or not completely. Not thrown if the service refused the request, because that is
+ * an answer.
+ */
 export class ServiceUnreachableError extends Error {
   override name = "ServiceUnreachableError";
 
@@ -11,7 +14,10 @@ export class ServiceUnreachableError extends Error {
   }
 }
 
-/** The cause if the service accepted the request but was then silent, or stopped in the middle of its answer. */
+/**
+ * The cause of a `ServiceUnreachableError` if the service was silent for too long, before its answer or in the middle
+ * of it.
+ */
 export class SilenceError extends Error {
   override name = "SilenceError";
 
@@ -42,7 +48,7 @@ export interface OutsideOptions {
   maxBytes?: number;
   /**
    * Receives a successful answer piece by piece, and the returned body is then empty. The next piece waits until this
-   * one is handled. Errors are thrown unchanged.
+   * one is handled. Errors that this function throws are passed on unchanged.
    */
   take?(piece: Uint8Array, headers: Headers): Promise<void> | void;
 }
@@ -87,7 +93,7 @@ async function readBody(
   if (!response.body) return Buffer.alloc(0);
   const pieces: Uint8Array[] = [];
   let length = 0;
-  // Leaving the loop early closes the connection.
+  // If this loop throws, it also closes the connection.
   for await (const piece of response.body) {
     heard();
     length += piece.length;

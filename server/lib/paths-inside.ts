@@ -1,6 +1,9 @@
 import { dirname, sep } from "node:path";
 
-/** Only compares the text of the paths. The folder itself counts as inside. */
+/**
+ * Whether a path is in a folder, or is the folder itself. Only compares the texts, so resolve symlinks first if they
+ * matter.
+ */
 export function isInside(path: string, folder: string): boolean {
   return path === folder || path.startsWith(folder.endsWith(sep) ? folder : folder + sep);
 }

@@ -12,7 +12,7 @@ export async function* piecesOf(
     () => writer.close(),
     (error: unknown) => writer.abort(error),
   );
-  // A caller that has stopped reading must not get an error.
+  // If the caller has stopped reading, closing the stream fails. Ignore that.
   passing.catch(() => undefined);
   try {
     yield* readable;

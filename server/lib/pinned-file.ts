@@ -6,10 +6,10 @@ export type PinnedFileProblem =
   | "link"
   /** There is a pipe, a folder or a device instead of a file. */
   | "no-file"
-  /** The file has another name, possibly outside the folder in which it was found. */
+  /** The file has a second name (a hard link), possibly outside the folder in which it was found. */
   | "named-twice"
   | "too-large"
-  /** It isn't the file that was listed, or has grown since. */
+  /** The path leads to another file than when the caller checked it, or the file has grown since. */
   | "changed";
 
 export class PinnedFileError extends Error {
@@ -26,19 +26,23 @@ export class PinnedFileError extends Error {
 export type ListedFile = Pick<Stats, "dev" | "ino" | "size">;
 
 export interface PinnedFileRules {
-  /** Rejects any file other than the listed one. */
+  /** Rejects any file other than the listed one, and a file that has grown since. */
   listed?: ListedFile;
-  /** Rejects a file that has several names. */
+  /** Rejects a file that has a second name (a hard link). */
   isAlone?: boolean;
-  /** The path contained no symlinks when the caller checked it. Rejects the file if it contains one now. */
+  /**
+   * Set this if the path contained no symlinks when the caller checked it. Rejects the file if the path contains one
+   * now.
+   */
   isRealPath?: boolean;
 }
 
 const CHUNK_BYTES = 64 * 1024;
 
 /**
- * Reads a file from a folder in which strangers can write. Its name may be a symlink to anywhere, or a pipe that nobody
- * ever writes to. The checks use the opened file, so that it can't be exchanged before it is read.
+ * Reads a file from a folder in which strangers can write. Rejects a name that is a symlink, which could lead anywhere,
+ * or a pipe, which could block forever. The checks use the opened file, so that it can't be exchanged before it is
+ * read.
  */
 export function readPinnedFile(
   path: string,
@@ -57,7 +61,7 @@ export function readPinnedFile(
   });
 }
 
-/** Linux knows the path of an open file. Elsewhere, the path is resolved again. */
+/** Returns the real path of an open file. Only Linux knows it, so on other systems this resolves the path again. */
 function placeOf(file: FileHandle, path: string): Promise<string> {
   return readlink(`/proc/self/fd/${file.fd}`).catch(() => realpath(path));
 }
@@ -76,7 +80,8 @@ async function withPinnedFile<T>(
   task: (file: FileHandle, stats: Stats) => Promise<T>,
 ): Promise<T> {
   const { O_RDONLY, O_NOFOLLOW, O_NONBLOCK } = constants;
-  // Windows has neither flag, so check for a symlink first. Pipes aren't in folders there.
+  // Windows has neither flag, so check for a symlink first. The second flag is for pipes, which Windows doesn't have in
+  // folders.
   if (O_NOFOLLOW === undefined && (await lstat(path)).isSymbolicLink()) throw isLink(path);
   const flags = O_RDONLY | (O_NOFOLLOW ?? 0) | (O_NONBLOCK ?? 0);
   const file = await open(path, flags).catch((error) => {
@@ -99,7 +104,7 @@ function isLink(path: string): PinnedFileError {
 
 /**
  * Reads until the limit or the end. Doesn't rely on the size, because a file may grow while it is read, and the
- * system's own files have none.
+ * system's own files, such as those in `/proc`, report none.
  */
 async function readUpTo(file: FileHandle, limit: number, size = 0): Promise<Buffer> {
   const chunks: Buffer[] = [];

@@ -1,7 +1,7 @@
 import { isPlainName } from "../../common/plain-name.js";
 import { RpcError } from "./rpc-error.js";
 
-/** Every slug and id must be checked here before it becomes part of a path. */
+/** Throws if a name can't safely be part of a path. Call this for every slug and id before using it in one. */
 export function assertPlainName(word: string, what = "name"): string {
   if (!isPlainName(word)) throw new RpcError("BAD_REQUEST", `Invalid ${what}: ${JSON.stringify(word)}`);
   return word;

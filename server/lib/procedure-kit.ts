@@ -14,7 +14,8 @@ export function createProcedureKit<Context extends object>() {
   const t = initTRPC.context<Context>().create({
     errorFormatter({ shape, error }) {
       const { httpStatus, path } = shape.data;
-      // An error that a stream throws later doesn't pass through the middleware below, which sets the code.
+      // Set the error's code here as well, because an error that a stream throws later doesn't pass through the
+      // middleware below.
       const code = error.cause instanceof RpcError ? error.cause.code : shape.data.code;
       return {
         ...shape,
@@ -47,13 +48,16 @@ function withCodeOf(error: RpcError): TRPCError {
   return new TRPCError({ code: code[error.code], message: error.message, cause: error });
 }
 
-/** For invalid input, returns the message of the first problem instead of the schema library's list. */
+/**
+ * Returns the message for the user. For invalid input, that is the message of the first problem, because the schema
+ * library's own message is a list.
+ */
 function sentenceOf(error: TRPCError): string {
   if (error.cause instanceof z.ZodError) return error.cause.issues[0]?.message ?? "Invalid input";
   return systemRefusal(error.cause) ?? error.message;
 }
 
-/** Only causes that we set ourselves are sent. */
+/** Returns the cause that the page gets. Only an `RpcError` has one that is meant for the page. */
 function causeOf(error: TRPCError) {
   return error.cause instanceof RpcError ? error.cause.cause : undefined;
 }

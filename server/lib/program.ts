@@ -27,7 +27,7 @@ export const programRoot = once((): string => {
   return realPathOf(link) === root ? link : root;
 });
 
-/** Returns the path of one of this program's files that is still valid after an update. */
+/** Resolves a path. If it belongs to this program, returns the form that is still valid after an update. */
 export function lastingPath(path: string): string {
   const real = realPathOf(path) ?? path;
   const below = relative(realRoot(), real);

@@ -30,7 +30,7 @@ for (const [network, prefix] of BLOCKED_ADDRESS_RANGES) {
   if (isOld) for (const before of TRANSLATED) blocked.addSubnet(before + network, 96 + prefix, "ipv6");
 }
 
-/** Thrown if a host from outside leads to this machine or its network. */
+/** Thrown instead of connecting to a host that leads to this machine or its network. */
 export class PrivateAddressError extends Error {
   override name = "PrivateAddressError";
 
@@ -44,7 +44,10 @@ function assertPublic(host: string, addresses: readonly string[]): void {
   if (address !== undefined) throw new PrivateAddressError(host, address);
 }
 
-/** Checks a host that is written as an IP address. `lookUpPublic` isn't called for it, because it needs no lookup. */
+/**
+ * Throws if a host is written as a private IP address. `lookUpPublic` can't check that, because an IP address isn't
+ * looked up.
+ */
 export function assertNoPrivateAddress(host: string): void {
   if (isIP(host)) assertPublic(host, [host]);
 }
@@ -81,7 +84,7 @@ export const lookUpPublic: LookupFunction = (host, options, done) => {
 
 const DNS_LIMIT_MS = 5_000;
 
-/** Asks the public DNS for a name's addresses, whatever this machine's own hosts file says. */
+/** Asks the DNS servers for a name's addresses, and ignores this machine's own hosts file. Empty if there are none. */
 export async function resolvePublic(name: string): Promise<string[]> {
   const resolver = new dns.promises.Resolver({ timeout: DNS_LIMIT_MS, tries: 2 });
   const families = [resolver.resolve4(name), resolver.resolve6(name)];

@@ -2,18 +2,18 @@ import { isDeepStrictEqual } from "node:util";
 import { KeyedQueue } from "./keyed-queue.js";
 import { logFailure } from "./log.js";
 
-/** Two machines that write within this time can miss each other's change. */
+/** How long to wait before checking a change. Two machines that write within this time can miss each other's change. */
 const RECHECK_AFTER_MS = 600;
 
 /**
- * Somebody may have removed our change on purpose, and their machine checks its changes as well. Without a limit, both
- * would go on forever.
+ * How often to repeat lost changes. A colleague may have removed our change on purpose, and their machine checks its
+ * changes as well. Without a limit, both machines would go on forever.
  */
 const MOST_REPAIRS = 3;
 
 /** A change that was made, and how to make it again. */
 export interface MadeChange<State> {
-  /** Whether the whole text that it wrote is still there, possibly with additions by others. */
+  /** The whole text that the change wrote, and whether it is still there, possibly with additions by others. */
   standing?: { text: string; isIn(state: State): boolean };
   read(): Promise<State>;
   /**
@@ -33,8 +33,8 @@ interface Waiting<State> {
 
 /**
  * Changes something that a service can only overwrite. Another machine may read it before our change and write it
- * afterwards, so that our change is lost. So each change is checked again a moment later, and nobody has to wait for
- * that.
+ * afterwards, so that our change is lost. So each change is checked again a moment later, in the background, and
+ * repeated if necessary.
  */
 export class RecheckedChanges<State> {
   private readonly queue = new KeyedQueue();
@@ -42,7 +42,7 @@ export class RecheckedChanges<State> {
 
   change<T>(key: string, change: () => Promise<{ result: T; made: MadeChange<State> }>): Promise<T> {
     return this.queue.run(key, async () => {
-      // Check the last change first, because the next one may build on it.
+      // Check the earlier changes first, because the new one may build on them.
       await this.look(key);
       const { result, made } = await change();
       const waiting = this.waiting.get(key) ?? { changes: [], repairs: 0 };
@@ -97,7 +97,7 @@ async function repair<State>(changes: readonly MadeChange<State>[]): Promise<boo
   );
   for (const { redo } of missing) {
     const earlier = state;
-    // If this fails, somebody has changed the same words since. Then theirs stay.
+    // If this fails, a colleague has changed the same words since. Keep their version.
     state = await redo(earlier).catch(() => earlier);
   }
   if (isDeepStrictEqual(state, before)) return false;

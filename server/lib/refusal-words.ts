@@ -24,7 +24,7 @@ function sentenceIn(value: unknown): string {
   return "";
 }
 
-/** Adds what the user can do to a refusal. */
+/** Adds advice for the user to the message of a refusal. */
 export function withAdvice(refusal: string, service: string, status: number): string {
   const way = adviceFor(service, status);
   return way ? `${refusal.trim().replace(/\.$/, "")}. ${way}` : refusal.trim();

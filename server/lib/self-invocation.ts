@@ -3,9 +3,9 @@ import { once } from "./once.js";
 import { isPackagedBuild, lastingPath, programFile } from "./program.js";
 
 /**
- * The commands that this build's command line offers. The empty one starts the server. Code that writes a command line
- * into a file for an agent checks this list, because it can't import the command line. MCP servers without anything to
- * serve are left out, otherwise every agent would start with a failed server.
+ * The commands of this build's command line. The empty one starts the server. Code that writes a command into a file
+ * for an agent checks it against this list, because it can't import the command line. The list lacks MCP servers that
+ * have nothing to serve, otherwise every agent would start with a failed server.
  */
 export const CLI_COMMANDS: readonly string[] = [
   "",
@@ -64,7 +64,9 @@ export function hasCliCommand(path: string): boolean {
 /** How the running process was started. */
 export interface CliRuntime {
   execPath: string;
-  /** The desktop app's executable is a browser, unless a variable tells it to run a script. */
+  /**
+   * Whether the desktop app's executable runs this process. It only runs a script if an environment variable says so.
+   */
   isDesktop: boolean;
   /** The built program. Null in a checkout without a build. */
   cliEntry: string | null;
@@ -75,14 +77,15 @@ export interface CliRuntime {
 /** How another process starts this program's command line. */
 export interface CliInvocation {
   exec: string;
-  /** Come before any command. */
+  /** The arguments before any command. */
   args: string[];
   env: Record<string, string>;
 }
 
 /**
- * The command lines are written into the agent's settings and later recognised by their text. So each file must always
- * have the same path, however the program was started, and that path must stay valid after an update.
+ * How this process was started. We write this into command lines in the agent's settings, and later recognise these by
+ * their text. So each file must always have the same path, however the program was started, and that path must stay
+ * valid after an update.
  */
 export const cliRuntimeInfo = once((): CliRuntime => {
   const entry = programFile();

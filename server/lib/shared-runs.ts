@@ -1,7 +1,6 @@
 /**
- * Answers a question that many callers ask at the same time, with few runs. A caller that asks during a run gets the
- * result of the next one, together with all others that wait. The current run may have read something before it
- * changed.
+ * Lets callers that ask the same question share a run. A caller that asks during a run shares the next one with all
+ * others that wait, because the current run may have read something before it changed.
  */
 export class SharedRuns<T> {
   private readonly current = new Map<string, Promise<T>>();

@@ -21,8 +21,8 @@ interface UpdateRequest {
 }
 
 /**
- * The functions for clients' websites that Cowork uses. Every command creates these services, so they import the code
- * that does the work only when it is needed.
+ * The functions for clients' websites that Cowork uses. They import the code that does the work only when it is needed,
+ * because every call of the command line creates these services.
  */
 export function createClientSiteServices(context: () => SitesContext) {
   const list = async () => deployedSites(requireCloud(context())).list();
@@ -31,7 +31,7 @@ export function createClientSiteServices(context: () => SitesContext) {
     async listWithConnections() {
       const { withConnections } = await import("./wordpress/site-connections.js");
       const sites = await withConnections(context().config, list());
-      // The address may contain a login for git, which the page must not get.
+      // Remove logins for git from the addresses, because the page must not get them.
       return sites.map((site) => (site.repo ? { ...site, repo: withoutLogins(site.repo) } : site));
     },
     async ensureDeployProject() {

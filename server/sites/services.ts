@@ -17,7 +17,7 @@ export function createDesignServices(config: AppConfig): DesignServices {
   setDnaRepoSettings(config);
   return {
     designSkillInstruction,
-    // Few sessions need the code for archives.
+    // Import the code for archives only now, because few sessions need it.
     async placeDesignExample(...example) {
       return (await import("./designs/place-example.js")).placeExampleInWorktree(...example);
     },

@@ -24,7 +24,7 @@ export function assertSetting(key: string, value: unknown): void {
   }
 }
 
-/** Null if the setting has no fixed choices. */
+/** Returns the values that a setting can have. Null if it has no fixed choices. */
 function choicesOf(key: string): readonly unknown[] | null {
   if (key === "defaultAgent") return AGENT_IDS;
   const schema = new Map<string, unknown>(Object.entries(appConfigSchema.shape)).get(key);

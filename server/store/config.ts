@@ -8,7 +8,7 @@ export async function loadConfig(): Promise<AppConfig> {
   const path = getConfigPath();
   const stored = await readStateFile<AppConfig>(path);
   if (stored.value) return stored.value;
-  // Another process that also started for the first time may have written it in the meantime.
+  // Only write the defaults if the file is still missing, because another process may have created it in the meantime.
   const state = await updateJsonFile<AppConfig>(path, (current) => (current ? UNCHANGED : defaultConfig()));
   return state.value ?? defaultConfig();
 }

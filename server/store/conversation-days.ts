@@ -17,8 +17,8 @@ export async function conversationDays(): Promise<number> {
 
 /**
  * Returns options with which Claude ignores the user's settings, because what they allow without asking must not apply
- * to texts from outside. Only the time for which conversations are kept stays, otherwise Claude would delete the user's
- * after the default time.
+ * to texts from outside. Only keeps the time after which Claude deletes conversations. Otherwise it would delete all of
+ * the user's conversations after the default time.
  */
 export async function withoutUserSettings(): Promise<string[]> {
   const settings = { cleanupPeriodDays: await conversationDays() };

@@ -13,7 +13,7 @@ import { type LockTimes, STATE_FILE_LOCK, withFileLock } from "../lib/file-lock.
 import { KeyedQueue } from "../lib/keyed-queue.js";
 import { getDataDir } from "./paths.js";
 
-/** A file exists but can't be read or parsed. Never overwrite such a file, and never treat it as empty. */
+/** Thrown if a file exists but can't be read or parsed. Never overwrite such a file, and never treat it as empty. */
 export class UnreadableFileError extends Error {
   override name = "UnreadableFileError";
   readonly path: string;
@@ -31,7 +31,7 @@ export interface FileState<T> {
 }
 
 interface WriteOptions {
-  /** False for caches, which may be lost in a power cut. */
+  /** Whether to wait until the data is on the disk. Pass false for caches, which may be lost in a power cut. */
   flush?: boolean;
 }
 
@@ -39,7 +39,10 @@ export interface UpdateOptions<T = unknown> {
   lock?: LockTimes;
   /** The file as the caller last saw it. It is only read again if it has changed since. */
   known?: FileState<T>;
-  /** False if a missing folder means that its owner was removed. The change then fails with ENOENT. */
+  /**
+   * Whether to create a missing folder. Pass false if the folder may be missing because its owner was removed. The
+   * change then fails with ENOENT.
+   */
   createFolder?: boolean;
 }
 
@@ -48,7 +51,7 @@ export const UNCHANGED: unique symbol = Symbol("unchanged");
 
 const queue = new KeyedQueue();
 
-/** For data that can be fetched or created again. Null if the file is missing or can't be read or parsed. */
+/** Reads data that can be fetched or created again. Null if the file is missing or can't be read or parsed. */
 export async function readJsonFile<T>(path: string): Promise<T | null> {
   try {
     return JSON.parse(await readFile(path, "utf8"));
@@ -57,7 +60,7 @@ export async function readJsonFile<T>(path: string): Promise<T | null> {
   }
 }
 
-/** For state. Only a missing file counts as empty. Everything else that fails throws an `UnreadableFileError`. */
+/** Reads a state file. Only a missing file counts as empty. Throws an `UnreadableFileError` if anything else fails. */
 export async function readStateFile<T extends object>(path: string): Promise<FileState<T>> {
   let text: string;
   let signature: FileSignature;
@@ -76,7 +79,7 @@ export async function readStateFile<T extends object>(path: string): Promise<Fil
   return { value: parseState<T>(text, path), signature };
 }
 
-/** Most state is plain ASCII, which needs no decoding. Decoding takes longer than parsing. */
+/** Only decodes UTF-8 if necessary, because that takes longer than parsing. Most state is plain ASCII. */
 function decode(bytes: Buffer): string {
   return isAscii(bytes) ? bytes.toString("latin1") : bytes.toString("utf8");
 }
@@ -98,8 +101,8 @@ export async function writeJsonFile(path: string, value: unknown, options: Write
 }
 
 /**
- * The only way to change a state file. Reads, changes and writes it while no other process can. `change` may run again
- * if the lock was lost in the meantime, so it must have no side effects.
+ * Changes a state file while no other process can. Use this if the new content depends on the old one. `change` may run
+ * again if the lock was lost in the meantime, so it must have no side effects.
  */
 export function updateJsonFile<T extends object>(
   path: string,

@@ -47,7 +47,8 @@ export interface FoundLine {
 
 /**
  * Passes each complete line that can be parsed to `take`, within a part of the file. Reads the file in pieces, because
- * a long one would block the server. Returns where the last complete line ends. A missing file counts as empty.
+ * reading a long file at once would block the server. Returns where the last complete line ends. A missing file counts
+ * as empty.
  */
 export async function readJsonLines(
   path: string,

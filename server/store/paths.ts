@@ -31,7 +31,10 @@ export const getFocusWorktreesDir = () => join(dirname(getDefaultWorktreeDir()),
  */
 export const getRemovedWorktreesDir = () => join(getDefaultWorktreeDir(), "finished");
 
-/** An empty variable counts as unset. As a path, it would mean the current folder. */
+/**
+ * Returns the folder that one of these environment variables names. An empty variable counts as unset, because as a
+ * path it would mean the current folder.
+ */
 function folderFromEnvironment(...names: string[]): string | null {
   for (const name of names) {
     const value = process.env[name];
@@ -93,7 +96,7 @@ export const getShowcaseAliasesPath = () => below("showcase-aliases.json");
 export const getShowcaseHiddenPath = () => below("showcase-hidden.json");
 /** This machine's copy of the repository in which the organization keeps its designs. */
 export const getDesignRepoDir = () => below("dna-git");
-/** The copy for another organization that this machine has worked for. */
+/** The copy of the design repository of another organization that this machine has worked for. */
 export const getOtherDesignRepoDir = (name: string) => below(`dna-git-${name}`);
 /** The layouts of the organization's designs, so that the next design looks different. */
 export const getLayoutHistoryDir = () => below("dna-history");
@@ -119,7 +122,10 @@ export const getShutInDir = () => below("reading-room");
 /** Tools from the npm registry are started here, so that no repository can decide what runs. */
 export const getNpxDir = () => below("npx");
 
-/** Contains this program's own command. Files directly in the data directory can't be executed. */
+/**
+ * Contains this program's own command. The command can't be directly in the data directory, because no file there may
+ * be executable.
+ */
 export const getOwnCommandDir = () => below("bin");
 
 export const getProjectsDir = () => below("projects");
@@ -150,15 +156,15 @@ export const getProjectSeoDecisionsPath = (slug: ProjectSlug) =>
 export const getPreviewCounterPath = (slug: ProjectSlug) => join(getProjectDir(slug), "preview-meta.json");
 export const getProjectSeoMapPath = (slug: ProjectSlug) => join(getProjectDir(slug), "seo-redirect-map.json");
 
-/** A repository's memory as each workspace and the team cloud last had it in common. */
+/** The last version of a repository's memory that both a workspace and the team cloud had. */
 const brainBase = (...parts: string[]) => below("brain-base", ...parts);
 const workspaceName = (workspace: string) =>
   `ws-${createHash("sha256").update(resolve(workspace)).digest("hex").slice(0, 12)}`;
-/** The folder for one project. Earlier versions kept the texts directly in it, for all workspaces. */
+/** The folder for one project. Earlier versions kept the memory's files directly in it, for all workspaces together. */
 export const getSharedBrainBaseDir = (slug: ProjectSlug) => brainBase(assertPlainName(slug, "project"));
 export const getBrainBaseDir = (slug: ProjectSlug, workspace: string) =>
   join(getSharedBrainBaseDir(slug), workspaceName(workspace));
-/** The address of the cloud that the project's texts are from. */
+/** The address of the cloud that the project's memory is from. */
 export const getBrainBaseCloudPath = (slug: ProjectSlug) => join(getSharedBrainBaseDir(slug), ".cloud");
 export const getHarnessPushedVersionPath = (slug: ProjectSlug) =>
   join(getSharedBrainBaseDir(slug), ".harness-pushed-version");

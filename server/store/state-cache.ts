@@ -16,7 +16,7 @@ export class StateCache<T extends object> {
     this.complete = complete;
   }
 
-  /** Null if there is no file, even if there was one before. */
+  /** Returns the file's content. Null if there is no file, even if there was one before. */
   async read(): Promise<T | null> {
     const path = this.path();
     const { signature, value } = this.kept;
@@ -43,7 +43,8 @@ export function asStored<T>(value: T): T {
 }
 
 /**
- * Freezes a value and everything in it. Freeze only what is returned, because a hook command needs one of many records.
+ * Freezes a value and everything in it. Only freeze what you return, because a hook command needs just one of many
+ * records.
  */
 export function frozen<T>(value: T): T {
   if (typeof value === "object" && value !== null && !Object.isFrozen(value)) {

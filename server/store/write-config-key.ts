@@ -26,7 +26,8 @@ export async function writeConfigKey(
   if (key === "cloudflareApiToken") {
     throw new RpcError("BAD_REQUEST", "cloudflareApiToken is retired: designs publish through the brain.");
   }
-  // Assigning to such a name would change what the configuration inherits, and store nothing.
+  // Refuse names that every object has. Reading such a setting would return something that was never stored, and
+  // assigning to "__proto__" stores nothing.
   if (key in Object.prototype) throw new RpcError("BAD_REQUEST", `"${key}" can't be the name of a setting.`);
   if (value !== undefined) assertSetting(key, value);
   if (key === "cloud" && isObject(value)) return writeCloudSection(value, known);

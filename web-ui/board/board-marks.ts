@@ -5,7 +5,7 @@ interface Marks {
   hovered: string | null;
   /** The card that the user is linking from. The next card that they click will wait for it. */
   source: string | null;
-  /** In the order in which they were selected. */
+  /** The ids of the selected cards, in the order in which the user selected them. */
   selected: readonly string[];
 }
 
@@ -13,7 +13,7 @@ const NONE: Marks = { hovered: null, source: null, selected: [] };
 
 /**
  * The cards that the user points at, links and selects. Separate from the board's own state, because a change affects
- * only two of hundreds of cards.
+ * only two of hundreds of cards, and the others mustn't render again.
  */
 export class BoardMarks {
   state = NONE;
@@ -52,7 +52,7 @@ export class BoardMarks {
     this.change({ selected: [] });
   }
 
-  /** Called for Escape. */
+  /** Called when the user presses Escape. */
   clear(): void {
     this.change({ source: null, selected: [] });
   }

@@ -30,8 +30,8 @@ export function canOrderColumns(columns: readonly Column[], ids: readonly string
 }
 
 /**
- * Returns the title of the first card that each waiting card waits for, by the waiting card's id. Ignores cards that
- * the board doesn't show.
+ * Returns the title of the first card that blocks each waiting card, by the waiting card's id. Ignores cards that are
+ * done, in the trash or not shown on the board.
  */
 export function findBlockers(
   dependencies: readonly Dependency[],
@@ -53,8 +53,8 @@ export function findBlockers(
 const NO_CARDS: readonly ListedCard[] = [];
 
 /**
- * Groups cards by column. While the user is asked for a card's time, the card stays in review, whatever the server
- * says. A card whose column no longer exists is in the backlog.
+ * Returns a function that lists the cards of a column. While the user is asked for a card's time, the card stays in
+ * review, whatever the server says. A card whose column no longer exists is in the backlog.
  */
 export function placeCards(
   cards: readonly ListedCard[],
@@ -78,7 +78,7 @@ export function placeCards(
   return (columnId) => placed.get(columnId) ?? NO_CARDS;
 }
 
-/** Caches the text to search in each card, because prompts are long and every key searches them all. */
+/** Caches the text to search in each card, because prompts are long and every key press searches them all. */
 const searched = new WeakMap<ListedCard, string>();
 
 export function findCards(cards: readonly ListedCard[], search: string): readonly ListedCard[] {

@@ -4,7 +4,10 @@ import { rpc } from "../kit/rpc.js";
 import { TextWithPlaces } from "../kit/text-with-places.js";
 import { Delayed } from "../shell/on-demand.js";
 
-/** Shown instead of a board that hasn't been read yet, or can't be. The polls continue. */
+/**
+ * Shown instead of a board that hasn't been read yet or can't be read. The polls continue, so the board appears as soon
+ * as one succeeds.
+ */
 export function BoardWaiting({ failure }: { failure: string | null }) {
   const cache = rpc.useUtils();
   if (failure) {

@@ -16,7 +16,10 @@ export type BuildTasksInput = Omit<RpcInputs["board"]["buildTasks"], "slug" | "r
 /** The drafts of the form, by project. A project can have several, because each failed run keeps its text. */
 const drafts = new DraftKind<BuildTasksForm>("build-tasks", { startsSomething: true });
 
-/** Returns the draft of a project's form. It starts with a text that wasn't sent, or with the text of a failed run. */
+/**
+ * Returns the draft of a project's form. If there is a text that wasn't sent, or one of a failed run, the draft starts
+ * with it.
+ */
 export function useBuildTasksDraft(slug: string): Draft<BuildTasksForm> {
   const isOwn = (_: object, object: string) => object.startsWith(`${slug}/`);
   const [name] = useState(() => drafts.findUnsaved(isOwn)?.object ?? `${slug}/new`);
@@ -54,7 +57,10 @@ function isSentRun(left: unknown): left is SentRun {
   );
 }
 
-/** The key of the notice about a failed run. The form keeps that run's text, so the next run replaces the notice. */
+/**
+ * The key of the notice about a failed run. The next run removes the notice, and nothing is lost, because the form
+ * keeps the failed run's text.
+ */
 const failureKey = (slug: string) => `build tasks ${slug}`;
 const reportFailure = ({ slug }: SentRun, text: string) =>
   showToast(text, "error", { sticky: true, key: failureKey(slug) });
@@ -68,7 +74,7 @@ export async function buildTasks(slug: string, input: BuildTasksInput): Promise<
     try {
       return await server.board.buildTasks.mutate({ slug, run: run.id, ...input }, longCall);
     } catch (error) {
-      // The server may still be working although the connection was lost.
+      // Wait for the result, because the server may still be working although the connection was lost.
       if (!isServerRefusal(error)) return waitForResult(run);
       throw isUnknownProcedure(error) ? new Error(OUTDATED) : error;
     }

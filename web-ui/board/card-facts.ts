@@ -8,7 +8,10 @@ import type { SessionMap } from "../shell/project-records.js";
 import type { Owner, Scope, TicketNotice } from "./board-records.js";
 
 const FOCUS_POLL_MS = 3000;
-/** For badges from services that may not be connected. */
+/**
+ * The query options for badges from other services. These may not be connected, so a failed query isn't repeated at
+ * once.
+ */
 const BADGES = { staleTime: 10_000, refetchInterval: 15_000, retry: false };
 const MEMBERS_FRESH_MS = 60_000;
 const ME_FRESH_MS = 300_000;
@@ -16,20 +19,23 @@ const ME_FRESH_MS = 300_000;
 /** What is known about a card besides the card itself. Each part stays the same object until it changes. */
 export interface CardFacts {
   session: CardSession | undefined;
-  /** A colleague has the card and no agent has worked on it here, so there is nothing to merge. */
+  /** Whether a colleague has the card and no agent has worked on it here. There is nothing to merge then. */
   isElsewhere: boolean;
   landed: Landed | undefined;
   focus: FocusLink | undefined;
   notice: TicketNotice | undefined;
   scope: Scope | undefined;
   owner: Owner | undefined;
-  /** Whether the user is the card's assignee in Teamwork, who gets its time. */
+  /** Whether the user is the card's assignee in Teamwork, for whom the card's time is logged. */
   isPrimaryMe: boolean;
 }
 
 export type FactsOf = (card: ListedCard) => CardFacts;
 
-/** Polls once for the whole board, because a board with hundreds of cards would otherwise have thousands of timers. */
+/**
+ * Returns a function that finds the facts about a card. Polls once for the whole board, because a board with hundreds
+ * of cards would otherwise have thousands of timers.
+ */
 export function useCardFacts(
   slug: string,
   sessions: SessionMap | undefined,
@@ -73,7 +79,10 @@ function focusLinks(sessions: RpcOutputs["focus"]["list"]): Record<string, Focus
 
 type OwnerOf = (card: ListedCard) => Owner | undefined;
 
-/** Returns a function that finds a card's owner. The same person is the same object on all cards. */
+/**
+ * Returns a function that finds a card's owner. All cards of an owner get the same object, so that they don't render
+ * again without a change.
+ */
 export function useOwners(): OwnerOf {
   const bySub = useCloudMembersBySub();
   const members = rpc.project.cloudMembers.useQuery(undefined, { staleTime: MEMBERS_FRESH_MS }).data;

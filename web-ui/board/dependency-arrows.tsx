@@ -20,7 +20,10 @@ interface DependencyArrowsProps {
   dependencies: readonly Dependency[];
 }
 
-/** Draws arrows between the card under the pointer, the cards that it waits for, and those that wait for it. */
+/**
+ * Draws arrows between the card under the pointer, the cards that it waits for, and those that wait for it. If the
+ * pointer is on no card, uses the card that the user is linking from.
+ */
 export function DependencyArrows({ board, dependencies }: DependencyArrowsProps) {
   const cardId = useMarks(({ hovered, source }) => hovered ?? source);
   const [lines, setLines] = useState<readonly Line[]>([]);

@@ -5,7 +5,7 @@ import { reorderCards, trashCards } from "../shell/cards/move-card.js";
 import type { ListedCard } from "../shell/cards/types.js";
 import { moveToColumn } from "../shell/completion/move-to-column.js";
 
-/** `cards` must contain all cards of the board, because those that a search hides keep their positions. */
+/** `cards` must contain all cards of the board. Otherwise the new order would lack the cards that a search hides. */
 export function dropCard(slug: string, cards: readonly ListedCard[], drop: Drop): void {
   const card = cards.find(({ id }) => id === drop.id);
   if (!card) return;

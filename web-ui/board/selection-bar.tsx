@@ -25,7 +25,7 @@ interface SelectionBarProps {
 export function SelectionBar({ cards }: SelectionBarProps) {
   const chosen = useMarks((marks) => marks.selected);
   const source = useMarks((marks) => marks.source);
-  // A colleague may have moved a card to the trash in the meantime.
+  // Leave out cards that a colleague has deleted or moved to the trash in the meantime.
   const selected = chosen.filter((id) =>
     cards.some((card) => card.id === id && card.columnId !== TRASH_COLUMN),
   );

@@ -18,8 +18,8 @@ async function startAll(slug: string): Promise<void> {
   await runOnceAtATime(workName(slug), async () => {
     try {
       const answer = await server.session.startAll.mutate({ slug }, longCall);
-      // A notice about skipped cards stays until the next start replaces it, because that may start them. So it needs a
-      // key. A notice that disappears by itself doesn't.
+      // A notice about skipped cards stays open. It needs a key, so that the next start, which may start these cards,
+      // can replace it. Other notices disappear by themselves.
       const toast: typeof showToast = (text, tone, options) =>
         showToast(text, tone, { ...options, key: options?.sticky ? workName(slug) : undefined });
       StartAllResults(answer, { toast, askToAllow });

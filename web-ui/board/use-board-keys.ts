@@ -25,7 +25,7 @@ export function useBoardKeys(keys: BoardKeys): void {
 
 function commandOf(event: KeyboardEvent): keyof BoardKeys | null {
   if (isNewTaskShortcut(event)) return "newTask";
-  // On some keyboards, Ctrl with Alt types a character.
+  // Ignore Ctrl with Alt, because this types a character on some keyboards.
   if (!(event.ctrlKey || event.metaKey) || event.altKey || event.shiftKey) return null;
   if (event.key.toLowerCase() === "f") return "search";
   return event.key.toLowerCase() === "b" && !isEditableTarget(event.target) ? "startAll" : null;

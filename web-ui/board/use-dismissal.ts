@@ -19,7 +19,7 @@ export function useDismissal(key: string, storageName: "localStorage" | "session
     try {
       globalThis[storageName].setItem(key, DISMISSED);
     } catch {
-      // The storage is full or forbidden.
+      // If the storage is full or forbidden, the notice returns when the page is loaded again.
     }
   };
   return [isDismissed, dismiss] as const;

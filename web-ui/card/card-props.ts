@@ -17,7 +17,7 @@ export interface CardSectionProps {
 }
 
 export interface CardAttachmentsProps extends CardSectionProps {
-  /** The card came from an e-mail, so its images can be fetched. */
+  /** Whether the card was created from an e-mail, so that its images can be fetched. */
   fromEmail: boolean;
 }
 
@@ -37,7 +37,7 @@ export interface CardAssigneesFieldProps {
 export interface OpenDesign {
   open: () => void;
   busy: boolean;
-  /** If several designs belong to the card, those that the user can choose from. Otherwise empty. */
+  /** The designs that the user can choose from, if several belong to the card. Otherwise empty. */
   choices: readonly DesignChoice[];
   clearChoices: () => void;
 }
@@ -78,7 +78,7 @@ export interface ConsoleUtilitiesProps {
   slug: string;
   /** Whether the panel that contains the terminal is open. */
   expanded: boolean;
-  /** The strip's distance from the top of its positioned parent, in pixels. */
+  /** How far below the top of its positioned parent the strip of notes and clips is, in pixels. */
   top: number;
   onExpand: () => void;
 }

@@ -61,7 +61,7 @@ export function CardScreen(props: CardScreenProps) {
   return (
     // The changes are next to the card, or below it in a narrow window.
     <div className="@container flex min-h-0 min-w-0 flex-1">
-      {/* In a low window everything scrolls together, because the user has to read an agent's question with its answers. */}
+      {/* In a low window everything scrolls together, so that the user can read an agent's question along with its answers. */}
       <div className="flex min-h-0 min-w-0 flex-1 flex-col overflow-y-auto @3xl:flex-row">
         <section
           aria-label={title ?? "Card"}

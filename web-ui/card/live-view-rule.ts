@@ -7,8 +7,9 @@ import {
 } from "../../common/records/columns.js";
 
 /**
- * Whether a card shows its terminal instead of its fields. Shows the terminal while this isn't known yet, because its
- * history takes longest to load. `session` is undefined until it is loaded, and null if the card has none.
+ * Whether a card shows its terminal instead of its fields. `session` is undefined until it is loaded, and null if the
+ * card has none. Until it is loaded, cards that may be in progress or in review show the terminal, because its history
+ * takes longest to load.
  */
 export function isLiveView(
   session: { state: string; alive: boolean } | null | undefined,

@@ -28,7 +28,7 @@ export function TitleBar({ slug, cardId, title, isLive }: TitleBarProps) {
   });
   const close = () => {
     setText(null);
-    // Waits until the button is shown again.
+    // Wait until the button is shown again.
     requestAnimationFrame(() => returnFocus(button));
   };
   const save = () => {

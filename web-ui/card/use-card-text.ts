@@ -6,8 +6,8 @@ import { caretAfterChange } from "./caret-after-change.js";
 type TextElement = HTMLInputElement | HTMLTextAreaElement;
 
 /**
- * A text of the card that is saved while the user types. The field keeps its own text and is changed only if the card's
- * text differs, so that changes by others don't move the caret.
+ * Connects a field to a text of the card, which is saved while the user types. The field keeps its own text and is
+ * changed only if the card's text differs, so that changes by others don't move the caret.
  */
 export function useCardText<Element extends TextElement>(edits: CardEdits, field: TextField, stored: string) {
   const text = useKeptState(edits, ({ texts }) => texts[field]?.text) ?? stored;
@@ -21,7 +21,7 @@ export function useCardText<Element extends TextElement>(edits: CardEdits, field
   return {
     text,
     error: isClash ? undefined : error,
-    /** Set if the same text was changed elsewhere too. Pass it to a `ClashNote`. */
+    /** For a `ClashNote`. Undefined unless the same text was changed elsewhere. */
     clash: isClash
       ? { stored, onKeep: () => edits.insist(field), onGiveUp: () => edits.giveUp(field) }
       : undefined,

@@ -8,17 +8,17 @@ import { useKeptState } from "../shell/kept-state.js";
 const POLL_MS = 5000;
 
 export interface EditedCard {
-  /**
-   * Includes changes that the user has just made. Undefined until the card is loaded. Null if the board has no such
-   * card.
-   */
+  /** Includes choices that aren't saved yet. Undefined until the card is loaded. Null if the board has no such card. */
   card: CardRecord | null | undefined;
   /** Changes the card. For texts, use `useCardText`. */
   edits: CardEdits;
   failure: string | null;
 }
 
-/** Returns the card, including choices that the server hasn't answered yet, and the edits that save changes to it. */
+/**
+ * Returns the card with the user's latest choices, even if they aren't saved yet, and the functions that change it. For
+ * texts that aren't saved yet, use `useCardText`.
+ */
 export function useCard(slug: string, cardId: string): EditedCard {
   const query = rpc.board.getCard.useQuery({ slug, cardId }, { refetchInterval: POLL_MS });
   const { data } = query;

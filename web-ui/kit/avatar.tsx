@@ -52,7 +52,7 @@ export function Avatar({ name, picture, color, size = "sm", fallbackClassName, c
   );
 }
 
-/** Returns the first letters of the first and the last word. */
+/** Returns the initials of a name: the first letters of its first and last word. */
 export function initialsOf(name: string): string {
   const words = name.trim().split(/\s+/).filter(Boolean);
   const ends = words.length > 1 ? [words[0], words.at(-1)] : words;

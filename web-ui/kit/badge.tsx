@@ -6,7 +6,7 @@ export interface BadgeProps extends HTMLAttributes<HTMLSpanElement> {
   tone?: Tone;
 }
 
-/** A short text on a background that is tinted with its tone. */
+/** A short text on a tinted background, in the colours of its tone. */
 export function Badge({ tone = "neutral", className, ...rest }: BadgeProps) {
   return (
     <span
@@ -20,7 +20,7 @@ export function Badge({ tone = "neutral", className, ...rest }: BadgeProps) {
   );
 }
 
-/** A number that can change without moving its neighbours. */
+/** A number whose digits all have the same width, so that its neighbours don't move with each change. */
 export function CountBadge({ tone = "neutral", className, ...rest }: BadgeProps) {
   return (
     <span

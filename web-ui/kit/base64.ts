@@ -1,7 +1,7 @@
-/** Passing more arguments than this to a function would overflow the stack. */
+/** Bytes are converted in parts of this size, because a function call with too many arguments overflows the stack. */
 const SLICE_BYTES = 32_768;
 
-/** Encodes the text as UTF-8. */
+/** Returns the text in UTF-8 as base64. */
 export function base64OfText(text: string): string {
   const bytes = new TextEncoder().encode(text);
   let binary = "";

@@ -1,4 +1,4 @@
-/** The key code that browsers report for a key that belongs to an input method. */
+/** The key code that browsers report for a key that an input method handles. */
 const COMPOSITION_KEY_CODE = 229;
 
 /** Evens out differences between browsers, so that fields and buttons don't have to handle them. */
@@ -9,8 +9,8 @@ export function fixBrowserDifferences(): void {
 
 /**
  * Hides Enter and Escape from a field while the user composes a word with an input method, where these keys accept or
- * cancel the word. Otherwise the field would send or save half a text. The key code is needed for Safari, which ends
- * the word before it reports the key. Terminals handle these keys themselves.
+ * cancel the word. Otherwise the field would send or save an unfinished text. The key code is needed for Safari, which
+ * ends the word before it reports the key. Terminals handle these keys themselves.
  */
 function hideCompositionKey(event: KeyboardEvent): void {
   const { key, keyCode, isComposing, target } = event;
@@ -20,7 +20,7 @@ function hideCompositionKey(event: KeyboardEvent): void {
 }
 
 /**
- * Focuses a pressed button, because Safari doesn't. Otherwise a field next to it would lose the focus to nothing, as if
+ * Focuses a clicked button, because Safari doesn't. Otherwise the field that had the focus would only lose it, as if
  * the user had left the form.
  */
 function focusPressed(event: MouseEvent): void {

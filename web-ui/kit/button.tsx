@@ -8,11 +8,13 @@ export type ButtonSize = "sm" | "md";
 export interface ButtonProps extends ButtonHTMLAttributes<HTMLButtonElement> {
   variant?: ButtonVariant;
   size?: ButtonSize;
-  /** For a "done" button that isn't the next step: it is only tinted until the user points at it. */
+  /**
+   * Whether a "done" button is only tinted until the user points at it. For a button that isn't the user's next step.
+   */
   isQuiet?: boolean;
   /**
-   * Makes the button look pressed without `aria-pressed`. For a label that already says the state, such as "Hide": a
-   * screen reader would say "Hide, pressed", which means the opposite.
+   * Makes the button look pressed without `aria-pressed`. For a label that already says the state, such as "Hide",
+   * because a screen reader would say "Hide, pressed", which means the opposite.
    */
   isOn?: boolean;
   /**
@@ -21,13 +23,13 @@ export interface ButtonProps extends ButtonHTMLAttributes<HTMLButtonElement> {
    */
   obstacle?: string | null;
   /**
-   * The last press is still being processed. The button ignores further presses, but keeps the focus, which a disabled
-   * button would lose.
+   * Whether the last press is still being processed. The button then ignores further presses, but keeps the focus,
+   * which a disabled button would lose.
    */
   isBusy?: boolean;
   /**
-   * Whether the button merges, ends or deletes something; see `watchPresses`. Defaults to true for "done" and "danger"
-   * buttons.
+   * Whether the button merges, ends or deletes something. `watchPresses` protects such buttons against accidental
+   * presses. Defaults to true for "done" and "danger" buttons.
    */
   isGrave?: boolean;
   ref?: Ref<HTMLButtonElement>;
@@ -44,7 +46,7 @@ const variantClasses: Record<ButtonVariant, string> = {
   icon: "size-8.5 text-muted",
 };
 
-/** How the buttons react to the pointer. */
+/** How the buttons look while the user points at them or presses them. */
 const FILLED = "enabled:hover:brightness-110 enabled:active:brightness-95";
 const PLAIN = "enabled:hover:bg-surface-2 enabled:hover:text-ink enabled:active:bg-hairline";
 const responseClasses: Record<ButtonVariant, string> = {
@@ -61,14 +63,15 @@ const QUIET =
 const QUIET_RESPONSE = "enabled:hover:bg-done enabled:hover:text-on-done";
 
 /**
- * The look of a button that shows one of several choices. It is never filled, because only the view's main action is.
+ * The look of a button that is one of several choices. It is never filled, because only the view's main action is
+ * filled.
  */
 const choiceClasses = {
   chosen: "border border-accent/60 bg-accent-soft text-ink",
   open: `border border-hairline-strong text-muted ${PLAIN}`,
 };
 
-/** For a button that is switched on and has no border of its own. */
+/** For a ghost or icon button that is switched on. It has no border that could show this. */
 const pressedClasses: Partial<Record<ButtonVariant, string>> = {
   ghost: "bg-accent-soft text-ink",
   icon: "size-8.5 bg-accent-soft text-accent",
@@ -79,7 +82,7 @@ const sizeClasses: Record<ButtonSize, string> = {
   md: "min-h-8.5 px-3.5 text-body",
 };
 
-/** Sets no default type: a button in a form that must not submit it needs `type="button"`. */
+/** Sets no default type, so a button that must not submit the form around it needs `type="button"`. */
 export function Button(props: ButtonProps) {
   const {
     variant = "secondary",
@@ -127,7 +130,10 @@ const busy: ButtonHTMLAttributes<HTMLButtonElement> = {
   },
 };
 
-/** Returns the attributes for a plain `<button>` that can't be used now, such as a row of a list, with the reason. */
+/**
+ * Returns the attributes for a plain `<button>` that can't be used now, such as a row of a list. A press shows the
+ * reason.
+ */
 export function obstacleProps(reason: string): ButtonHTMLAttributes<HTMLButtonElement> {
   return {
     title: reason,

@@ -14,8 +14,8 @@ function add(change: 1 | -1): void {
 }
 
 /**
- * Counts the changes that the server is working on, and reports failed ones to `onFailedChange`. Every change passes
- * through here, however it is called. Those marked with `byItself` are ignored, because the user hasn't asked for them.
+ * Counts the changes that the server is working on, and reports failed ones to `onFailedChange`. All changes pass
+ * through here. Those marked with `byItself` are ignored, because the user hasn't asked for them.
  */
 export const watchChanges: TRPCLink<PageRouter> =
   () =>

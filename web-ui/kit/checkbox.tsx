@@ -9,7 +9,6 @@ interface CheckboxProps {
   children: ReactNode;
 }
 
-/** A checkbox with its label. */
 export function Checkbox({ checked, onChange, disabled = false, children }: CheckboxProps) {
   return (
     <label

@@ -5,7 +5,7 @@ export interface CloudMember {
   name: string;
   picture: string | null;
   color: string | null;
-  /** Their user id at the identity service. */
+  /** The member's user id at the identity service. Null if the service doesn't know them. */
   quellanSub: string | null;
 }
 

@@ -7,7 +7,7 @@ export interface ConfirmDialogProps {
   message: ReactNode;
   confirmLabel: string;
   cancelLabel?: string;
-  /** Makes the button red. Defaults to true here, but to false in `confirmDialog`. */
+  /** Whether the button that confirms is red. Defaults to true here, but to false in `confirmDialog`. */
   danger?: boolean;
   onConfirm: () => void;
   onCancel: () => void;

@@ -11,16 +11,19 @@ export interface Point {
 }
 
 interface ContextMenuProps {
-  /** The position in the window. */
+  /** Where the menu opens, in the window's coordinates. */
   at: Point;
   label: string;
   items: readonly MenuItem[];
-  /** A text to show if there are no items. */
+  /** A text above the items, such as the reason why a card can't be changed. */
   note?: string;
   onClose: () => void;
 }
 
-/** The menu of a right click. It covers the whole page, so that the click that closes it does nothing else. */
+/**
+ * The menu that opens with a right click or the menu key. It covers the whole page, so that the click that closes it
+ * does nothing else.
+ */
 export function ContextMenu({ at, label, items, note, onClose }: ContextMenuProps) {
   const root = useRef<HTMLDivElement>(null);
   const panel = useRef<HTMLDivElement>(null);
@@ -36,7 +39,7 @@ export function ContextMenu({ at, label, items, note, onClose }: ContextMenuProp
     setPlace(placeFloating(box, view, { align: "left", placement: "below", ...size }));
   }, [at]);
 
-  // If `MenuRows` has focused no row, the menu itself takes the focus.
+  // If `MenuRows` has focused no row, focus the menu itself, so that it receives the keys.
   useEffect(() => {
     const element = panel.current;
     if (!element?.contains(document.activeElement)) element?.focus({ preventScroll: true });
@@ -90,7 +93,10 @@ export function ContextMenu({ at, label, items, note, onClose }: ContextMenuProp
   );
 }
 
-/** Whether the key opens a context menu. Some systems don't turn it into a "contextmenu" event. */
+/**
+ * Whether the key opens a context menu. Check this for each key press, because some systems don't send a "contextmenu"
+ * event for it.
+ */
 export function isMenuKey({ key, shiftKey }: KeyboardEvent): boolean {
   return key === "ContextMenu" || (key === "F10" && shiftKey);
 }

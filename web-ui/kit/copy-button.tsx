@@ -20,7 +20,7 @@ export function CopyButton({
   className,
   title,
 }: CopyButtonProps) {
-  /** When the text was last copied. It is a time, so that copying again restarts the timer. */
+  /** When the text was last copied, or 0. It isn't a boolean, because copying again must restart the timer. */
   const [copiedAt, setCopiedAt] = useState(0);
   useEffect(() => {
     if (!copiedAt) return;

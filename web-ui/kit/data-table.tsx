@@ -28,7 +28,7 @@ interface DataTableProps<Row, Key extends string> {
   sort?: { key: Key; direction: "asc" | "desc"; onSort: (key: Key) => void };
 }
 
-/** A table that scrolls horizontally by itself. */
+/** A table that scrolls horizontally if it is wider than its parent. */
 export function DataTable<Row, Key extends string>(props: DataTableProps<Row, Key>) {
   const { label, columns, rows, keyOf, empty, sort, onOpenRow, onEndInSight } = props;
   return (

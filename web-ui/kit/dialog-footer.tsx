@@ -7,9 +7,9 @@ export interface DialogFooterProps {
   onCancel?: (() => void) | undefined;
   backLabel?: string;
   cancelLabel?: string;
-  /** What happened after a button was pressed. In the footer, it stays visible however long the dialog is. */
+  /** What happened after a button was pressed. It is in the footer, so that it stays visible in a long dialog. */
   note?: ReactNode;
-  /** The buttons for what the user can do. The next step is the last one, and the only one with a colour. */
+  /** The dialog's other buttons. The next step comes last, and is the only one with a colour. */
   children?: ReactNode;
 }
 

@@ -3,7 +3,7 @@ import { ConfirmDialog } from "./confirm-dialog.js";
 import { type DialogRequest, resolveDialog, subscribeDialogs } from "./dialog-queue.js";
 import { PromptDialog } from "./prompt-dialog.js";
 
-/** Shows the oldest question of `confirmDialog` and `promptDialog`. Mounted once for the page. */
+/** Shows the questions of `confirmDialog` and `promptDialog`, one at a time. Mounted once for the page. */
 export function DialogHost() {
   const [queue, setQueue] = useState<readonly DialogRequest[]>([]);
   useEffect(() => subscribeDialogs(setQueue), []);

@@ -1,6 +1,6 @@
 import { Listeners } from "./listeners.js";
 
-/** A user who reads only the title and the button must know what will happen. */
+/** Choose both texts so that a user who reads nothing else knows what will happen. */
 interface QuestionOptions {
   title: string;
   confirmLabel: string;
@@ -13,13 +13,13 @@ export interface ConfirmOptions extends QuestionOptions {
 
 export interface PromptOptions extends QuestionOptions {
   initialValue?: string;
-  /** How many characters are selected, from the start. Defaults to all. */
+  /** How many characters of `initialValue` are selected, from its start. Defaults to all. */
   selectedLength?: number | undefined;
   placeholder?: string;
   maxLength?: number;
-  /** For a text of several lines. */
+  /** Whether the text can have several lines. */
   isLong?: boolean;
-  /** For a text whose surrounding spaces matter: it isn't trimmed. */
+  /** Whether to keep the spaces around the text. Defaults to false. */
   isExact?: boolean;
   /**
    * Tries the answer while the dialog is still open. If this throws, the dialog shows the error and keeps the text. If
@@ -42,7 +42,7 @@ let lastId = 0;
 let queue: readonly DialogRequest[] = [];
 const listeners = new Listeners<[queue: readonly DialogRequest[]]>();
 
-/** Asks the user, after all earlier questions. Returns whether they confirm. */
+/** Asks the user, once all earlier questions are answered. Returns whether they confirm. */
 export function confirmDialog(message: string, opts: ConfirmOptions): Promise<boolean> {
   return new Promise((resolve) => {
     lastId += 1;
@@ -51,8 +51,8 @@ export function confirmDialog(message: string, opts: ConfirmOptions): Promise<bo
 }
 
 /**
- * Asks the user for a text, after all earlier questions. The text is never blank, and trimmed unless `isExact` is set.
- * Null if the user cancels.
+ * Asks the user for a text, once all earlier questions are answered. The text is never blank, and trimmed unless
+ * `isExact` is set. Null if the user cancels.
  */
 export function promptDialog(label: string, opts: PromptOptions): Promise<string | null> {
   return new Promise((resolve) => {

@@ -22,7 +22,7 @@ export function downloadTextFile(
 export function downloadBlob(blob: Blob, fileName: string): void {
   const url = URL.createObjectURL(blob);
   clickInPage(linkTo(url, fileName));
-  // Not at once, because browsers read a large file only after the click has been handled.
+  // Don't revoke the address at once, because browsers read a large file only after the click has been handled.
   setTimeout(() => URL.revokeObjectURL(url));
 }
 

@@ -17,7 +17,7 @@ export interface MenuItem {
   danger?: boolean;
   disabled?: boolean;
   title?: string;
-  /** For a menu that switches between views: this is the current one. */
+  /** Whether this item is the current view, in a menu that switches between views. */
   isCurrent?: boolean;
 }
 
@@ -30,7 +30,7 @@ export interface DropdownMenuProps {
   triggerVariant?: ButtonVariant;
   triggerClassName?: string;
   triggerTitle?: string;
-  /** The reason why there is nothing to choose at the moment. */
+  /** The reason why the menu can't be opened now. */
   obstacle?: string | null;
   /** The accessible name of a trigger that shows only an icon. */
   triggerLabel?: string;

@@ -7,7 +7,8 @@ const WEB_SCHEMES = ["http:", "https:"];
 
 /**
  * Opens an address in the user's browser. Asks the server to do it, because the desktop application's window isn't a
- * browser; if that fails, the page opens it. Ignores anything but web addresses. Never throws.
+ * browser. If that fails, the page opens the address, or shows a notice with a button for it. Ignores anything but web
+ * addresses. Never throws.
  */
 export async function openExternalLink(url: string): Promise<void> {
   const address = webAddress(url, location.href);
@@ -23,7 +24,7 @@ export async function openExternalLink(url: string): Promise<void> {
     // The server doesn't respond, but the page can still open the address.
   }
   const open = () => void window.open(address, "_blank", "noopener");
-  // A few seconds after the user's click, browsers no longer let a page open a window.
+  // A few seconds after the user's click, browsers no longer let a page open a window, so ask for another click.
   if (navigator.userActivation?.isActive ?? true) return open();
   const actions = [{ label: "Open it", run: open }];
   showToast(`${new URL(address).host} is ready.`, "info", { sticky: true, key: `open ${address}`, actions });
@@ -62,7 +63,7 @@ export function ExternalLink({ href, onClick, ...rest }: ExternalLinkProps) {
         onClick?.(event);
         const isPlain =
           event.button === 0 && !event.metaKey && !event.ctrlKey && !event.shiftKey && !event.altKey;
-        // The browser handles mail addresses itself.
+        // The browser itself handles mail addresses, and clicks with a modifier key.
         if (event.defaultPrevented || !isPlain || !webAddress(href, location.href)) return;
         event.preventDefault();
         void openExternalLink(href);

@@ -4,8 +4,8 @@ export interface Feature {
 }
 
 /**
- * Whether a feature is on. Features that the team cloud doesn't list are on, and so are all of them while the cloud
- * can't be asked.
+ * Whether a feature is on. A feature that the team cloud doesn't list is on, so all features are on while the cloud
+ * can't be reached.
  */
 export function isFeatureEnabled(features: readonly Feature[] | null | undefined, id: string): boolean {
   const feature = features?.find((other) => other.id === id);

@@ -3,7 +3,9 @@ import { createContext, useContext } from "react";
 /** How a field names and describes the control inside it. */
 export interface FieldControl {
   id: string;
-  /** For a control whose own text must stay part of its name, such as the trigger of a select. */
+  /**
+   * The id of the label. For a control whose own text must also be part of its name, such as the trigger of a select.
+   */
   labelId: string;
   describedBy: string | undefined;
   isWrong: boolean;
@@ -25,7 +27,7 @@ interface ControlNames {
 
 /**
  * Returns the attributes that connect a control to the field around it. The caller's own attributes take precedence.
- * Every control in `kit` that can be in a field spreads these over its native element.
+ * Every control in `kit` that can be in a field must pass the result to its native element.
  */
 export function useFieldControl(own: ControlNames): ControlNames {
   const field = useContext(FieldContext);

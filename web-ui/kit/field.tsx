@@ -5,18 +5,18 @@ import { TextWithPlaces } from "./text-with-places.js";
 
 export interface FieldProps {
   label: ReactNode;
-  /** For a field whose label repeats the heading right above it. */
+  /** Whether only screen readers get the label, because it repeats the heading right above the field. */
   isLabelHidden?: boolean;
   hint?: ReactNode;
   help?: ReactNode;
-  /** Replaces the hint. */
+  /** Shown instead of the hint. */
   error?: ReactNode;
   /** The control's id, if the caller has set one. */
   htmlFor?: string;
   children: ReactNode;
 }
 
-/** A control with its label, which are connected automatically. */
+/** A control with its label, hint and error. The control is connected to them automatically. */
 export function Field(props: FieldProps) {
   const { label, isLabelHidden, hint, help, error, htmlFor, children } = props;
   const ownId = useId();
@@ -32,7 +32,7 @@ export function Field(props: FieldProps) {
         <label id={labelId} htmlFor={id} className="text-label font-medium wrap-anywhere text-muted">
           {label}
         </label>
-        {/* Beside the label, so that the help describes the control without being part of its name. */}
+        {/* The help is beside the label and not in it, because it would otherwise become part of the control's name. */}
         {help && <HelpTip id={helpId} text={help} />}
       </div>
       <FieldContext value={{ id, labelId, describedBy, isWrong: !!error }}>{children}</FieldContext>

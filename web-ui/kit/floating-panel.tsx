@@ -12,11 +12,14 @@ export interface FloatingPanelProps extends HTMLAttributes<HTMLDivElement> {
   onClose: () => void;
   align?: FloatingPreference["align"];
   placement?: FloatingPreference["placement"];
-  /** If there is less room than this, the panel opens on the other side. Defaults to the panel's height. */
+  /**
+   * If there is less room than this, the panel opens on the other side, if that has more. Defaults to the panel's
+   * height.
+   */
   heightRem?: number;
   /** A CSS length. The panel also never grows beyond the window. */
   maxHeight?: string;
-  /** For a small form: Tab stays inside the panel instead of closing it. */
+  /** Whether Tab stays inside the panel instead of closing it. For a small form. */
   holdsTab?: boolean;
 }
 

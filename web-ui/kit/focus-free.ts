@@ -1,4 +1,7 @@
-/** Whether no control has the focus: it is nowhere, or on the whole screen, which gets it when it opens. */
+/**
+ * Whether no control has the focus. The focus is then nowhere, or on the screen as a whole, which gets it when it
+ * opens.
+ */
 export function isFocusFree(): boolean {
   const { activeElement } = document;
   return !activeElement || activeElement === document.body || activeElement.matches("main");

@@ -18,7 +18,7 @@ export function HelpTip({ text, className, id }: HelpTipProps) {
   const [place, setPlace] = useState<CSSProperties>();
   const show = (event: PointerEvent<HTMLElement>) => {
     const marker = event.currentTarget.getBoundingClientRect();
-    // Positioned in the window, because a scrolling parent would cut it off.
+    // The bubble is positioned in the window, because a scrolling parent would cut it off.
     const left = `min(${marker.right + GAP_PX}px, 100vw - 16rem - ${GAP_PX}px)`;
     setPlace({ left, top: marker.top + marker.height / 2 });
   };

@@ -15,12 +15,15 @@ export function lockDownHtml(html: string, { remotePictures = true } = {}): stri
   return doctype + policy + html.slice(doctype.length);
 }
 
-/** Also matches plain text, because an unneeded button does less harm than a missing picture. */
+/**
+ * Finds HTML that may load pictures. Also matches plain text that looks like it, because an unneeded button does less
+ * harm than a missing picture.
+ */
 const REMOTE_PICTURES = /<(?:img|image|video|table|td|body)\b|url\(/i;
 
 /**
- * Shows an HTML file as its reader sees it. Loads nothing from the web before the user agrees, because an address could
- * tell the file's author what an agent has read.
+ * Shows an HTML file as a web page. Loads nothing from the web before the user agrees, because a picture's address
+ * could send what an agent has read to the file's author.
  */
 export function HtmlPreview({ html }: { html: string }) {
   const [opened, setOpened] = useState<string | null>(null);
@@ -53,7 +56,7 @@ export function HtmlPreview({ html }: { html: string }) {
   );
 }
 
-/** Loads the HTML cleaner with the first preview. Null until it is loaded. */
+/** Returns the HTML cleaner, which is loaded with the first preview. Null until then. */
 function usePurify(): DOMPurify | null {
   const [purify, setPurify] = useState<{ current: DOMPurify } | null>(null);
   useEffect(() => {

@@ -9,7 +9,6 @@ interface IconButtonProps extends Omit<ButtonProps, "type" | "variant" | "size" 
 
 const sizeClasses = { md: "", sm: "size-7!", xs: "size-6!" };
 
-/** A button with an icon and no text. */
 export function IconButton({ label, size = "md", className, ...rest }: IconButtonProps) {
   return (
     <Button

@@ -21,8 +21,8 @@ export function useKeptFocus(dialog: RefObject<HTMLElement | null>): void {
     let way: Element[] = [];
     let place: RowPosition | null = null;
     const remember = ({ target }: FocusEvent) => {
-      // When a confirmation closes, the dialog gets the focus if the button that opened the confirmation is disabled by
-      // then.
+      // The dialog itself gets the focus if a confirmation closes and the button that opened it is disabled by then.
+      // Then move the focus on to a control.
       if (target === element) return queueMicrotask(giveBack);
       place = target instanceof Element ? rowPositionOf(target) : null;
       way = [];
@@ -30,13 +30,16 @@ export function useKeptFocus(dialog: RefObject<HTMLElement | null>): void {
         way.push(at);
       }
     };
-    /** After a press beside all controls, the old position no longer counts. */
+    /** Forgets the old position if the user presses something else in the dialog. */
     const forget = ({ target }: PointerEvent) => {
       if (target instanceof Node && document.activeElement?.contains(target) && !isLost()) return;
       way = [];
       place = null;
     };
-    /** The focus is moving to another control. No element has it while the old control saves and is rendered again. */
+    /**
+     * Whether the focus is moving to another control. In between, no element has it, and the old control may already
+     * save and render again.
+     */
     let isMoving = false;
     const leave = ({ relatedTarget }: FocusEvent) => {
       isMoving = relatedTarget !== null;
@@ -99,7 +102,10 @@ export function useKeptFocus(dialog: RefObject<HTMLElement | null>): void {
   }, [dialog]);
 }
 
-/** Returns the row, if it can take the focus when its last control is gone. Null if it can't. */
+/**
+ * Returns the row around an element, which gets the focus when the row's last control is gone. Null if no row can take
+ * the focus.
+ */
 function rowOf(around: HTMLElement, within: HTMLElement): HTMLElement | null {
   const row = around.closest<HTMLElement>("[tabindex]");
   return row && row !== within && within.contains(row) ? row : null;

@@ -6,12 +6,15 @@ interface Part {
 /** An open layer. Functions return its elements, because these may appear after the layer and disappear before it. */
 export interface LayerEntry {
   element(): Part | null;
-  /** A press on the trigger counts as inside. */
+  /** The element that opened the layer, such as a menu's button. A press on it counts as inside. */
   trigger(): Part | null;
   onEscape(): void;
   /** Called with the element that was pressed. */
   onPressOutside(target: unknown): void;
-  /** For a part of a screen, such as a drawer. Layers above the screen close first, even if they opened earlier. */
+  /**
+   * Whether the layer is a part of a screen, such as a drawer. Layers above the screen close first, even if they opened
+   * earlier.
+   */
   isPartOfScreen?: boolean;
 }
 
@@ -20,7 +23,7 @@ type KeyPress = Pick<
   "key" | "keyCode" | "isComposing" | "repeat" | "defaultPrevented" | "preventDefault"
 >;
 
-/** The key code that browsers report for a key that belongs to an input method. */
+/** The key code that browsers report for a key that an input method handles. */
 const COMPOSITION_KEY_CODE = 229;
 
 /** All layers that are open above the page, the innermost last. */
@@ -31,7 +34,7 @@ export class LayerStack<Entry extends LayerEntry> {
     return this.layers.at(-1);
   }
 
-  /** Returns the function that removes the layer. */
+  /** Adds a layer. Returns the function that removes it. */
   open(layer: Entry): () => void {
     // Insert the layer below those that it contains, because React reports the inner layer first if several open in the
     // same render.

@@ -5,12 +5,18 @@ import { type LayerEntry, LayerStack } from "./layer-stack.js";
 export interface Layer {
   isOpen: boolean;
   element: RefObject<HTMLElement | null>;
-  /** A press on the trigger counts as inside, and the trigger gets the focus back. */
+  /**
+   * The element that opened the layer. A press on it counts as inside, and it gets the focus back when the layer
+   * closes.
+   */
   trigger?: RefObject<HTMLElement | null>;
   /** Without this function, Escape does nothing while this layer is on top. */
   onEscape?: () => void;
   onPressOutside?: (target: unknown) => void;
-  /** For a part of a screen, such as a drawer. Layers above the screen close first, even if they opened earlier. */
+  /**
+   * Whether the layer is a part of a screen, such as a drawer. Layers above the screen close first, even if they opened
+   * earlier.
+   */
   isPartOfScreen?: boolean;
 }
 
@@ -33,7 +39,7 @@ function listen(): void {
   window.addEventListener("keydown", (event) => stack.pressKey(event));
   // In the capture phase, because terminals and dragging stop these events.
   window.addEventListener("pointerdown", ({ target }) => target instanceof Node && stack.press(target), true);
-  // The page gets no event for a press inside a frame, but the focus moves to the frame.
+  // The page gets no event for a press inside a frame, but the window loses the focus to the frame.
   window.addEventListener("blur", () => {
     const focused = document.activeElement;
     if (focused instanceof HTMLIFrameElement) stack.press(focused);
@@ -50,7 +56,7 @@ function listen(): void {
 export function useLayer(layer: Layer): void {
   const { isOpen, element, trigger, isPartOfScreen } = layer;
   const openers = useRef<HTMLElement[] | null>(null);
-  // During the render, because a field with `autoFocus` takes the focus before any effect runs.
+  // Read the focus during the render, because a field with `autoFocus` takes it before any effect runs.
   if (isOpen) openers.current ??= focusTrail();
   else openers.current = null;
 
@@ -82,8 +88,8 @@ export function useLayer(layer: Layer): void {
       const isInside = shown?.contains(document.activeElement);
       if (!isInside && !isFocusLost()) return;
       giveFocusBack(entry);
-      // The element that got the focus may be removed in the same render, with a dialog that closes along with this
-      // layer.
+      // Check again afterwards, because the element that got the focus may be removed in the same render, with a dialog
+      // that closes along with this layer.
       queueMicrotask(() => isFocusLost() && giveFocusBack(entry));
     };
   }, [isOpen, element, trigger, isPartOfScreen]);
@@ -123,7 +129,10 @@ function isFocusLost(): boolean {
   return !document.activeElement || document.activeElement === document.body;
 }
 
-/** Returns the focused element and the openers of the layer around it, in case that layer closes first. */
+/**
+ * Returns the elements that can get the focus back when a new layer closes: the focused one and, in case the layer
+ * around it closes first, that layer's openers.
+ */
 function focusTrail(): HTMLElement[] {
   if (typeof document === "undefined") return [];
   const focused = document.activeElement;

@@ -12,7 +12,7 @@ export function Skeleton({ className }: { className?: string }) {
   );
 }
 
-/** The only element that moves even for users who prefer reduced motion. */
+/** The spinner also turns for users who prefer reduced motion, because it shows that something is happening. */
 export function Spinner({ className }: { className?: string }) {
   return (
     <span

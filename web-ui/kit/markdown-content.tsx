@@ -7,8 +7,8 @@ import { RemotePicture } from "./remote-picture.js";
 const LINK_CLASSES = "text-accent underline underline-offset-2 hover:no-underline";
 
 /**
- * Only draws links to the web, to a mail address or to another part of the text. All others become plain text, because
- * other people wrote it.
+ * Only draws links to the web, to a mail address or to another part of the text. All other links become plain text,
+ * because strangers may have written them.
  */
 const components: Components = {
   a({ href = "", children }) {

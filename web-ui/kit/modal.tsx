@@ -21,11 +21,11 @@ const sizeClasses: Record<ModalSize, string> = {
 
 export interface ModalProps {
   open: boolean;
-  /** Called for Escape and for the close button. */
+  /** Called when the user closes the dialog, for example with Escape or the close button. */
   onClose: () => void;
   /** Whether a press beside the dialog closes it too. */
   closesBeside?: boolean;
-  /** The dialog's work is still running, so nothing can close it. */
+  /** Whether the dialog's work is still running. The user can't close it then. */
   isBusy?: boolean;
   title?: ReactNode;
   /** The dialog's accessible name, if it has a header of its own instead of the title. */
@@ -60,7 +60,7 @@ function OpenModal(props: Omit<ModalProps, "open">) {
   useKeptFocus(dialog);
 
   useLayoutEffect(() => {
-    // If a field has already taken the focus, it keeps it.
+    // Focus the dialog, unless a field in it has already taken the focus.
     const element = dialog.current;
     if (!element?.contains(document.activeElement)) element?.focus({ preventScroll: true });
   }, []);

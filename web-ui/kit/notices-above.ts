@@ -16,13 +16,13 @@ export function useNoticesAbove(bar: RefObject<HTMLElement | null>): void {
     bars.add(element);
     const observer = new ResizeObserver(place);
     observer.observe(element);
-    // Something that opens below the bar moves it and changes the size of its parent.
+    // Also watch the parent, because its size changes when something opens below the bar and moves it.
     if (element.parentElement) observer.observe(element.parentElement);
     place();
     return () => {
       observer.disconnect();
       bars.delete(element);
-      // Waits a frame, because the next screen isn't there yet. Until it is, another bar may be too high up.
+      // Wait a frame until the next screen is there, because another bar may still be too high up.
       requestAnimationFrame(place);
     };
   }, [bar]);

@@ -3,7 +3,7 @@ import { Button } from "./button.js";
 
 interface PillsProps<Key extends string> {
   label: string;
-  /** For a label that repeats the heading right above it. */
+  /** Whether only screen readers get the label, because it repeats the heading right above the buttons. */
   isLabelHidden?: boolean;
   options: Readonly<Record<Key, string>>;
   value: Key;

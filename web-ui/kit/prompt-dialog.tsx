@@ -13,17 +13,20 @@ export interface PromptDialogProps {
   /** Shown below the field. A function gets what the user has typed. */
   hint?: ReactNode | ((text: string) => ReactNode);
   initialValue?: string;
-  /** How many characters are selected, from the start. Defaults to all. */
+  /** How many characters of `initialValue` are selected, from its start. Defaults to all. */
   selectedLength?: number | undefined;
   placeholder?: string;
   maxLength?: number;
   confirmLabel?: string;
   cancelLabel?: string;
-  /** For a text of several lines, where Enter doesn't confirm. */
+  /** Whether the text can have several lines. Enter then doesn't confirm. */
   isLong?: boolean;
-  /** For a text whose surrounding spaces matter: it isn't trimmed. */
+  /** Whether to keep the spaces around the text. Defaults to false. */
   isExact?: boolean;
-  /** If this throws, the dialog shows the error below the field and keeps the text. */
+  /**
+   * Tries the text before the dialog confirms it. If this throws, the dialog shows the error below the field and keeps
+   * the text.
+   */
   tryAnswer?: (value: string) => unknown;
   /** Called with the text, which is never blank, and trimmed unless `isExact` is set. */
   onConfirm: (value: string) => void;

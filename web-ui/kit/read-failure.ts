@@ -29,8 +29,8 @@ export function emptyListText({ data, error }: { data?: unknown; error: unknown 
 }
 
 /**
- * Returns why there is nothing to show, or nothing newer. Null if all is well. Keeps the text until a response arrives,
- * because the cache clears the error at each new attempt and the text would flicker.
+ * Returns the reason why a query has nothing to show, or nothing newer. Null if all is well. Keeps the text until a
+ * response arrives, because the cache clears the error at each new attempt and the text would flicker.
  */
 export function useReadFailure({ status, error, errorUpdateCount }: Read): string | null {
   const [kept, keep] = useState<string | null>(null);

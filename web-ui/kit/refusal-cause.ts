@@ -1,4 +1,4 @@
-/** What a procedure sends with a refusal besides the sentence, for the page to act on. */
+/** The details that a procedure sends with a refusal besides the message, so that the page can react to them. */
 interface RefusalCause {
   type?: unknown;
   [detail: string]: unknown;

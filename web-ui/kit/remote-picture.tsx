@@ -8,8 +8,8 @@ interface RemotePictureProps {
 }
 
 /**
- * A picture in somebody else's text. Its address may tell the owner of the host what an agent has read, so it isn't
- * loaded before the user asks for it.
+ * A picture in somebody else's text. Its address could send what an agent has read to the owner of the host, so it
+ * isn't loaded before the user asks for it.
  */
 export function RemotePicture({ src, alt }: RemotePictureProps) {
   // The address of the picture that the user asked for. A text that is still being written may replace it with another
@@ -26,7 +26,7 @@ export function RemotePicture({ src, alt }: RemotePictureProps) {
         size="sm"
         aria-label={`Show ${alt || "picture"}`}
         onClick={(event) => {
-          // The button may be inside a link.
+          // The button may be inside a link, which must not open.
           event.preventDefault();
           event.stopPropagation();
           setShown(src);

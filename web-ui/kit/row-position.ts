@@ -13,8 +13,8 @@ export function rowPositionOf(control: Element): RowPosition | null {
 }
 
 /**
- * Returns the same control in the row that has moved up. Null if the old row still exists, or if there is no such
- * control.
+ * After a row was removed, returns the control with the same name in the row that took its place. Null if the row still
+ * exists, or if there is no such control.
  */
 export function controlMovedUp({ list, row, index, name }: RowPosition): HTMLElement | null {
   if (row.isConnected || !list.isConnected) return null;

@@ -16,7 +16,7 @@ import { topmostModal } from "./layer.js";
 import { nameOf } from "./row-position.js";
 
 export interface RowList {
-  /** Makes this row the one that Tab stops at. It also gets the focus if that is in the list. */
+  /** Makes Tab stop at this row. If the focus is in the list, it moves to the row. */
   hold(key: string): void;
 }
 
@@ -26,13 +26,16 @@ interface RowsInSightProps<Row> extends Omit<HTMLAttributes<HTMLDivElement>, "ch
   /** The height of each row. */
   heightRem: number;
   /**
-   * Renders a row. The element that takes the focus must have `data-row`. Tab may only stop at the buttons of the held
-   * row.
+   * Renders a row. The element that takes the focus must have `data-row`. `isHeld` is only true for the row that Tab
+   * stops at. The buttons of all other rows need a `tabIndex` of -1.
    */
   draw: (row: Row, isHeld: boolean) => ReactNode;
   /** Whether the keyboard stops at this row. Defaults to yes. */
   isStop?: (row: Row) => boolean;
-  /** Whether Tab may stop at this row before the user has chosen another one. The first such row counts. */
+  /**
+   * Whether Tab can stop at this row before the user has chosen one, or after the chosen row was removed. At the start,
+   * the first such row counts. Defaults to `isStop`.
+   */
   isBeginning?: (row: Row) => boolean;
   /** Called for keys that don't move between rows. */
   onRowKey?: (event: KeyboardEvent<HTMLElement>, row: Row) => void;
@@ -175,7 +178,9 @@ export function RowsInSight<Row>(props: RowsInSightProps<Row>) {
   );
 }
 
-/** Rows are added and removed this many at a time. As many are rendered beyond each edge. */
+/**
+ * Rows are added and removed this many at a time. At least as many are rendered beyond each edge of the visible part.
+ */
 const STEP = 24;
 
 /** Returns the range of rows to render. The end is exclusive, and may be beyond the last row. */
@@ -195,7 +200,8 @@ function useSight(scroller: RefObject<HTMLDivElement | null>, heightRem: number)
       const end = (Math.ceil((scrollTop + clientHeight) / stepPx) + 1) * STEP;
       setSight((last) => (last.first === first && last.end === end ? last : { first, end }));
     };
-    // The observer also reports the initial size. The content's size changes with the size of the text.
+    // Also observe the content, because its size changes with the size of the text. The observer reports the initial
+    // sizes too, so it also starts the first measurement.
     const observer = new ResizeObserver(measure);
     observer.observe(element);
     observer.observe(content);

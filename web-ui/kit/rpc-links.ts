@@ -19,7 +19,7 @@ type Root = AppRouter["_def"]["_config"]["$types"];
 /**
  * The server's router as the page sees it. Each result has the type that the server gave it, because all results are
  * plain JSON. Without this, the library would work out what JSON makes of each type, and lose the optional fields of
- * records that keep unknown ones.
+ * records that also allow unknown fields.
  */
 export type PageRouter = TRPCBuiltRouter<
   Omit<Root, "transformer"> & { transformer: true },
@@ -32,12 +32,18 @@ const transformer = { serialize: (value: unknown) => value, deserialize: (value:
 /** The longest frame that the server accepts. */
 const MAX_FRAME_BYTES = 1024 * 1024;
 
-/** The socket stays open this long, because a user who goes to another screen needs it again at once. */
+/**
+ * How long the socket stays open when nothing listens any more, because a user who goes to another screen needs it
+ * again at once.
+ */
 const IDLE_SOCKET_MS = 1_000;
-/** The server is on this machine, and restarts in about a second. */
+/** How long to wait before connecting again. The server is on this machine, and restarts in about a second. */
 const RECONNECT_MS = 1_000;
 
-/** Lists that many components request every few seconds, and that grow over the years. */
+/**
+ * Lists that many components request every few seconds, and that grow over the years. The server only sends what has
+ * changed in them.
+ */
 const GROWING = new Set([
   ...["session.list", "focus.list", "blueprint.listAll"],
   ...["project.activeSessions", "project.stats"],
@@ -82,7 +88,7 @@ export function rpcLinks(origin: string): TRPCLink<PageRouter>[] {
   ];
 }
 
-/** Whether the server itself refused. The error's message is then the server's sentence. */
+/** Whether the server itself refused the call. The error then has the server's message. */
 export function isServerRefusal(error: unknown): boolean {
   return error instanceof TRPCClientError && error.shape != null;
 }
@@ -109,7 +115,8 @@ function eventSocket(url: string): TRPCLink<PageRouter> {
   return (runtime) => {
     let link: ReturnType<TRPCLink<PageRouter>> | undefined;
     return (call) => {
-      // Created with the first event, because some programs that load this module have no sockets.
+      // Create the socket only when something first listens, because some programs that load this module have no
+      // sockets.
       link ??= wsLink<PageRouter>({
         client: createWSClient({
           url,
@@ -126,7 +133,7 @@ function eventSocket(url: string): TRPCLink<PageRouter> {
 /**
  * Sends each call over a socket of its own. The library's socket would keep a call that it can't send, and send it when
  * the server is back, perhaps minutes after the click. This one fails at once. If no socket can connect, for example
- * because of a proxy, the call goes the other way.
+ * because of a proxy, the call uses `otherWay`.
  */
 function socketPerCall(url: string, otherWay: TRPCLink<PageRouter>): TRPCLink<PageRouter> {
   return (runtime) => {

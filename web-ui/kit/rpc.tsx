@@ -24,7 +24,7 @@ import { type PageRouter, rpcLinks } from "./rpc-links.js";
  * ```
  *
  * To poll, set `refetchInterval`; polls pause while the page is hidden. Read only `data`, `error` and `isPending` of a
- * query. Whether it is fetching changes with every poll, and would render everything again.
+ * query. Fields such as `isFetching` change with every poll, and would render everything again.
  */
 export const rpc = createTRPCReact<PageRouter>();
 
@@ -62,8 +62,8 @@ const LASTING = ["PRECONDITION_FAILED", "FORBIDDEN", "UNAUTHORIZED", "NOT_FOUND"
 const isLastingRefusal = (error: unknown) => LASTING.includes(codeOf(error)) || isTimeout(error);
 
 /**
- * Whether the server itself has waited in vain. That took half a minute, and trying again would delay the error as long
- * again.
+ * Whether the server has waited for an answer in vain. That took half a minute, and trying again would delay the error
+ * as long again.
  */
 const isTimeout = (error: unknown) => codeOf(error) === "TIMEOUT";
 

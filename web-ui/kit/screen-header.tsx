@@ -6,7 +6,7 @@ import { Icon } from "./icon.js";
 export interface ScreenHeaderProps {
   title: string;
   hint?: ReactNode;
-  /** The title's `data-help` attribute. `hintHelp` is that of the hint. */
+  /** The `data-help` attribute of the title. `hintHelp` is the one of the hint. */
   dataHelp?: string;
   hintHelp?: string;
   /** For a screen that belongs to a board: goes back to the board. */

@@ -1,7 +1,7 @@
 import { classNames } from "./class-names.js";
 import { type Tone, toneFillClasses } from "./tone.js";
 
-/** Decorative, because the state is also next to it as text. */
+/** A dot in the colour of a state. Screen readers skip it, because the state must also be next to it as text. */
 export function StatusDot({
   tone,
   pulse = false,

@@ -56,7 +56,7 @@ export function Submenu({ submenu, onChoose }: SubmenuProps) {
     if (event.key === "ArrowRight") {
       event.preventDefault();
       open(true);
-      // The menu may already be open because the pointer is over it.
+      // If the menu is already open, because the pointer is over it, focus its first row here.
       panel.current?.querySelector<HTMLElement>("[data-row]")?.focus();
     } else if (event.key.startsWith("Arrow")) {
       // Closes the menu at once, because the outer menu now looks for its next row and would find the rows in here.
@@ -88,8 +88,8 @@ export function Submenu({ submenu, onChoose }: SubmenuProps) {
         <Icon name="chevron-right" className="size-3 text-muted" />
       </button>
       {place && (
-        // Inside the outer menu, so that a press on it counts as inside. Its fixed position keeps it from being cut off
-        // there.
+        // The submenu is inside the outer menu, so that a press on it doesn't close that menu. Its fixed position keeps
+        // it from being cut off.
         <div
           ref={panel}
           role="menu"
@@ -111,8 +111,8 @@ export function Submenu({ submenu, onChoose }: SubmenuProps) {
 }
 
 /**
- * Returns the submenu's position. The gap is part of the submenu, otherwise the pointer would leave the menu on the way
- * there.
+ * Returns the submenu's position. The gap is part of the submenu, otherwise the pointer would leave the menu on its way
+ * across.
  */
 function placeBeside(entry: DOMRect, viewHeight: number): CSSProperties {
   const isLeft = entry.left - WIDTH_PX - GAP_PX >= MARGIN_PX;

@@ -2,11 +2,11 @@ import { type InputHTMLAttributes, useLayoutEffect, useRef } from "react";
 import { classNames } from "./class-names.js";
 
 export interface TickBoxProps extends Omit<InputHTMLAttributes<HTMLInputElement>, "type"> {
-  /** Only some of the items that the box stands for are selected. */
+  /** Whether only some of the items that the box stands for are selected. */
   isMixed?: boolean;
 }
 
-/** Only the checkbox. The caller puts it into a label, next to the text. Its colours are in theme/base.css. */
+/** A checkbox without a label. The caller puts it into one, next to the text. Its colours are in theme/base.css. */
 export function TickBox({ isMixed = false, className, ...rest }: TickBoxProps) {
   const box = useRef<HTMLInputElement>(null);
   useLayoutEffect(() => {

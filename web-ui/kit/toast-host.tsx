@@ -35,7 +35,7 @@ export function ToastHost() {
           // Some notices stay for days, so their height is limited to keep them below the bar at the top. In reverse
           // order, the newest ones are visible if there are too many.
           "pointer-events-none fixed right-0 bottom-[var(--notices-above,0px)] flex max-h-[calc(100dvh-var(--notices-above,0px)-5rem)] flex-col-reverse overflow-y-auto p-4",
-          // Below the menus that the user opens in this corner, and behind an open dialog.
+          // The notices are below the menus that the user opens in this corner, and behind an open dialog.
           dialog ? "z-tour" : "z-activity",
         )}
       >
@@ -59,8 +59,8 @@ export function ToastHost() {
 }
 
 /**
- * Calls the listener when a dialog opens or closes. The CSS could find dialogs with `:has()` on the body, but then each
- * letter typed anywhere would make the browser search the whole page.
+ * Calls the listener when a dialog opens or closes. This isn't done in CSS with `:has()` on the body, because each
+ * letter typed anywhere would then make the browser search the whole page.
  */
 function watchDialogs(listener: () => void): () => void {
   // All dialogs are direct children of the body.
@@ -78,7 +78,7 @@ function lastToastBefore(dialog: HTMLElement, toasts: readonly Toast[]): number 
   return known;
 }
 
-/** The room above a dialog, in pixels. */
+/** Returns the room above a dialog, in pixels. */
 function useTopOf(dialog: HTMLElement | null): number {
   const [top, setTop] = useState(0);
   useLayoutEffect(() => {

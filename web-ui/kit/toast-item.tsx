@@ -13,7 +13,7 @@ const MIN_LIFE_MS = 4500;
 const MS_PER_LETTER = 75;
 /** The least time that remains after the user has stopped pointing at a notice. */
 const MIN_REST_MS = 1000;
-/** Between the window's edge and the first notice, and between two of them. */
+/** The gap between the window's edge and the first notice, and between two notices. */
 const GAP_PX = 8;
 
 const dotTones: Record<ToastTone, Tone> = { success: "done", error: "blocked", warn: "warn", info: "accent" };
@@ -22,7 +22,7 @@ interface ToastItemProps {
   toast: Toast;
   /** The remaining time of each notice, by id. A notice has none before it is first shown. */
   rests: Map<number, number>;
-  /** The user can't read the notice now, so its time doesn't run. */
+  /** Whether a dialog covers the notice. Its time doesn't run then, because the user can't read it. */
   isCovered?: boolean;
   /**
    * The height that the notice may have. If that isn't enough, it shows only its first line until the user presses it.
@@ -58,7 +58,7 @@ export function ToastItem({ toast, rests, isCovered = false, room }: ToastItemPr
     // biome-ignore lint/a11y/noStaticElementInteractions: it only stays while it is read.
     <div
       ref={element}
-      // The notice was already read out when it appeared.
+      // A notice that has moved was already read out when it first appeared.
       aria-live={isMoved ? "off" : undefined}
       onPointerEnter={() => setPointedAt(true)}
       onPointerLeave={() => setPointedAt(false)}

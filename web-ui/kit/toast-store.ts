@@ -7,12 +7,15 @@ export interface ToastAction {
 }
 
 export interface ToastOptions {
-  /** Stays until the user removes it. For the end of long work, and for something that the user has to do. */
+  /**
+   * Whether the notice stays until the user removes it. For the end of long work, and for something that the user has
+   * to do.
+   */
   sticky?: boolean;
   /**
    * Names the state that the notice reports, such as "start 5333b" for a failed start. The notice replaces an older one
    * with the same key, and `withdrawToast` removes it once it is no longer true. Omit the key if the notice stays true
-   * or disappears by itself; otherwise the next press would remove a notice that nobody has read yet.
+   * or disappears by itself, because a newer notice could replace one that the user hasn't read yet.
    */
   key?: string | undefined;
   /**
@@ -42,7 +45,7 @@ export function showToast(message: string, tone: ToastTone = "info", options: To
   replaceToasts([...others, { ...options, id: lastId, message, tone }]);
 }
 
-/** Only for the components that show notices. All other code knows a notice by its key. */
+/** Removes a notice. Only for the components that show notices. All other code uses `withdrawToast`. */
 export function dismissToast(id: number): void {
   replaceToasts(toasts.filter((toast) => toast.id !== id));
 }

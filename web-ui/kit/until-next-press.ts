@@ -1,6 +1,6 @@
 /**
- * Returns a function that checks whether the user is still waiting for a late answer, which means that they have
- * pressed and typed nothing since. For an answer that would take them to another screen, if they asked for it in a
+ * Returns a function that checks whether the user has pressed and typed nothing since. Call it before a late answer
+ * opens another screen, because a user who has gone on to something else must not be interrupted. For requests from a
  * place that is always visible, such as the sidebar.
  */
 export function untilNextPress(): () => boolean {

@@ -6,12 +6,13 @@ import { useIsShown } from "./use-is-shown.js";
 interface ActionOptions<Input, Output> {
   /** Also called if the component is gone by then. Runs before the `then` of `run`. */
   onDone?: (output: Output, input: Input) => unknown;
-  /** Replaces the toast. */
+  /** Called if the action fails, instead of showing a toast. */
   onFailed?: (error: unknown, input: Input) => void;
   /** The toast's text if the error has none. */
   failureText?: string;
   /**
-   * The key of a toast that is no longer true once the action succeeds, such as one that says that a key was refused.
+   * The key of the toast about a failure. The toast with this key is removed once the action succeeds, because it is no
+   * longer true.
    */
   failureKey?: string;
   trpc?: typeof longCall;
@@ -19,8 +20,8 @@ interface ActionOptions<Input, Output> {
 
 export interface Action<Input, Output> {
   /**
-   * Never throws. `then` is for the screen: it closes, opens or selects something. It is called for each run, but only
-   * while the component is shown. What belongs to the change itself goes into `onDone`.
+   * Never throws. `then` is for changes to the screen, such as closing, opening or selecting something. It is called
+   * for each run, but only while the component is shown. What belongs to the action itself goes into `onDone`.
    */
   run(input: Input, then?: (output: Output) => void): void;
   isBusy: boolean;
@@ -35,7 +36,7 @@ interface MutationProcedure<Input, Output> {
   }): { mutateAsync(input: Input): Promise<Output>; isPending: boolean };
 }
 
-/** Changes something on the server. If that fails, a toast shows the server's sentence. */
+/** Returns an action that changes something on the server. If it fails, a toast shows the server's message. */
 export function useAction<Input, Output>(
   procedure: MutationProcedure<Input, Output>,
   options: ActionOptions<Input, Output> = {},

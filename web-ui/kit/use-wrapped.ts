@@ -2,12 +2,15 @@ import { type RefObject, useEffect, useState } from "react";
 
 const NONE: ReadonlySet<string> = new Set();
 
-/** Slightly less than 1, because fractions of a pixel don't matter. */
+/**
+ * The visible share from which an element counts as whole. It is slightly less than 1, because fractions of a pixel
+ * don't matter.
+ */
 const WHOLE = 0.99;
 
 /**
- * Returns the keys of the elements with `data-entry` that don't fit into the first line of a row, where the rest is cut
- * off. The browser reports changes, so nothing has to be measured.
+ * Returns the keys of the elements with `data-entry` that don't fit into the first line of a list, where all further
+ * lines are cut off. The browser reports changes, so nothing has to be measured.
  */
 export function useWrapped(list: RefObject<HTMLElement | null>): ReadonlySet<string> {
   const [wrapped, setWrapped] = useState(NONE);

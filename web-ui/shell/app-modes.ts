@@ -13,7 +13,10 @@ export interface AppModeRow {
   placement: NavPlacement;
 }
 
-/** In display order, each with the feature that must be switched on. Null if the screen is always available. */
+/**
+ * Plenara's own screens in display order, each with the feature that switches it on. Null if the screen is always
+ * available.
+ */
 export const appModeRows: readonly (AppModeRow & { feature: string | null })[] = [
   { mode: "dev", feature: "page-voxbury", label: "Voxbury", title: "The project board", placement: "row" },
   {
@@ -53,7 +56,10 @@ export const appModeRows: readonly (AppModeRow & { feature: string | null })[] =
   },
 ];
 
-/** Features of the group "page" that belong to Plenara's own screens. All others are pages of the organization. */
+/**
+ * Features of the group "page" that belong to Plenara's own screens. All other features of this group are pages of the
+ * organization.
+ */
 export const knownPageFeatures: ReadonlySet<string> = new Set([
   "page-voxbury",
   "page-cowork",

@@ -34,7 +34,7 @@ export function isMeKnown(me: Me): boolean {
 }
 
 export function cardMatchesMe(card: OwnedCard, me: Me): boolean {
-  // The ids of the identity service are reliable, names are only a guess.
+  // Compares the ids of the identity service first, because they are reliable. A name is only a guess.
   const subject = ownerSubject(card);
   if (me.sub && subject) return me.sub === subject;
   const teamworkId = card.primaryAssigneeUserId ?? "";
@@ -48,7 +48,7 @@ export function anyCardMatchesMe(cards: readonly OwnedCard[], me: Me): boolean {
   return cards.some((card) => cardMatchesMe(card, me));
 }
 
-/** Lists each owner once, whatever the letter case. The first spelling is kept. */
+/** Returns the names of the owners, sorted. Lists each owner once, whatever the letter case, in the first spelling. */
 export function ownerNames(cards: readonly OwnedCard[]): string[] {
   const names = new Map<string, string>();
   for (const card of cards) {
@@ -58,7 +58,7 @@ export function ownerNames(cards: readonly OwnedCard[]): string[] {
   return [...names.values()].sort((a, b) => a.localeCompare(b));
 }
 
-/** The owner with the most cards comes first. */
+/** Returns how many cards each owner has. The owner with the most cards comes first. */
 export function ownerCounts<Card extends OwnedCard>(
   cards: readonly Card[],
   nameOf: (card: Card) => string | null = cardOwnerName,

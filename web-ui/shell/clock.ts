@@ -16,7 +16,7 @@ export function useAge(textAt: (now: number) => string): string {
   return useSyncExternalStore(subscribe, () => textAt(now));
 }
 
-/** Returns the current time, for lists that depend on it. */
+/** Returns the current time, for lists that depend on it. Makes the component render again at every tick. */
 export function useNow(): number {
   return useSyncExternalStore(subscribe, () => now);
 }

@@ -7,7 +7,7 @@ export function useWhoami() {
   return rpc.project.cloudWhoami.useQuery(undefined, { ...cloudRead, staleTime: FRESH_MS });
 }
 
-/** Empty if it isn't known. */
+/** Returns the user's name in the team cloud. Empty if it isn't known. */
 export function useMyCloudName(): string {
   return useWhoami().data?.name.trim() ?? "";
 }

@@ -6,7 +6,7 @@ const POLL_MS = 60_000;
 export function useDamagedProjects() {
   const { data = [], refetch } = rpc.project.damaged.useQuery(undefined, { refetchInterval: POLL_MS });
   return {
-    /** Explains why they are missing. Null if there are none. */
+    /** Explains why the projects are missing. Null if none is. */
     text: data.map(({ sentence }) => sentence).join(" ") || null,
     textOf: (slug: string) => data.find((project) => project.slug === slug)?.sentence ?? null,
     readAgain: refetch,

@@ -3,7 +3,7 @@ import { rpc } from "../kit/rpc.js";
 
 const FRESH_MS = 60_000;
 
-/** Whether the organization has the connections that something needs. */
+/** Whether the organization has the connections that a part of Plenara needs. */
 export interface FeatureGate {
   on: boolean;
   /** Why it is off, if the server gives a reason. */

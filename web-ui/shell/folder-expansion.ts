@@ -3,12 +3,15 @@ import { notifyStored, onStored, readStored, recordOf } from "./stored.js";
 
 const KEY = "voxbury:folderExpanded";
 
-/** By group id. A group is only open if its value is exactly true. */
+/** Which groups are open in the sidebar's tree, by group id. A group is only open if its value is exactly true. */
 export type FolderExpansion = Readonly<Record<string, unknown>>;
 
 let known: { text: string | null; map: FolderExpansion } = { text: null, map: recordOf(null) };
 
-/** Returns the same object until the stored text changes. */
+/**
+ * Returns the same object until the stored text changes, otherwise `useSyncExternalStore` would make React render
+ * endlessly.
+ */
 export function readFolderExpansion(): FolderExpansion {
   const text = readStored(KEY);
   if (text !== known.text) known = { text, map: recordOf(text) };

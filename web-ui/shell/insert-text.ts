@@ -22,7 +22,7 @@ export function insertAtCursor(field: HTMLTextAreaElement, insert: string): stri
   setTimeout(() => {
     if (!field.isConnected) return;
     if (mayFocus) field.focus();
-    // Also without the focus, so that the next file is inserted after this one.
+    // Moves the cursor even if the field doesn't have the focus, so that the next file is inserted after this one.
     field.setSelectionRange(cursor, cursor);
   });
   return value;

@@ -17,7 +17,7 @@ export class KeptState<State extends object> {
   readonly subscribe = this.listeners.add;
 }
 
-/** Renders again when the picked value changes. */
+/** Returns the part of the state that `pick` selects. Renders again when that part changes. */
 export function useKeptState<State extends object, Part>(
   kept: KeptState<State>,
   pick: (state: State) => Part,

@@ -2,13 +2,13 @@ import { useLayoutEffect } from "react";
 import { UnsavedStorage } from "../kit/forms/unsaved-storage.js";
 import { KeptState, useKeptState } from "./kept-state.js";
 
-/** By place, which is the name of the field that a text was typed in. */
+/** The typed texts by place, which is the name of the field that a text was typed in. */
 type Texts = Record<string, string | undefined>;
 
 /** Append this to the place of a text that may be a password or a key. Such a text is lost when the tab is closed. */
 export const SECRET = " (secret)";
 
-/** Texts that the user has typed somewhere. They outlive the page. */
+/** Keeps the texts that users type in fields, even after the page was closed. */
 export class KeptTexts extends KeptState<Texts> {
   private readonly drawer: UnsavedStorage;
 
@@ -22,7 +22,7 @@ export class KeptTexts extends KeptState<Texts> {
     for (const { name: place, value } of this.drawer.takeOwn()) this.keep(place, value);
   }
 
-  /** Call this when a field shows. An empty field gets the text that a closed tab has left there. */
+  /** Call this when a field shows. An empty field gets the text that was typed in it in a tab that is closed now. */
   readonly resume = (place: string): void => {
     if (!this.get()[place]) this.keep(place, this.drawer.take(place));
   };
@@ -46,7 +46,7 @@ export class KeptTexts extends KeptState<Texts> {
   }
 }
 
-/** Undefined if nothing was typed. */
+/** Returns the text that was typed in a field. Undefined if nothing was typed. */
 export function useKeptText(texts: KeptTexts, place: string): string | undefined {
   useLayoutEffect(() => texts.resume(place), [texts, place]);
   return useKeptState(texts, (all) => all[place]);

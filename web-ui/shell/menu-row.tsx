@@ -11,7 +11,7 @@ interface MenuRowProps {
   items: readonly MenuEntry[];
   /** Whether a right click anywhere on the row opens the menu too. */
   opensOnRightClick?: boolean;
-  /** The row's own button. It can't contain the menu's button, so that one is next to it. */
+  /** The row's own button. The menu's button is next to it, because a button can't contain another one. */
   children: ReactNode;
 }
 
@@ -57,7 +57,10 @@ export function MenuRow({ menuLabel, items, opensOnRightClick = false, children 
 }
 
 interface RowMenuProps {
-  /** The whole row counts as inside the menu. Otherwise a second right click would close the menu and open it again. */
+  /**
+   * The row that the menu belongs to. A click on it counts as inside the menu, otherwise a second right click would
+   * close the menu and open it again.
+   */
   row: RefObject<HTMLElement | null>;
   button: RefObject<HTMLElement | null>;
   items: readonly MenuEntry[];

@@ -4,8 +4,8 @@ import { showToast } from "../kit/toast-store.js";
 const MAIN_SCRIPT = 'script[type="module"][src^="/assets/"]';
 
 /**
- * Checks whether the server now has a newer version of this page. A missing file wouldn't prove that, because the
- * server may just be down.
+ * Checks whether the server now has a newer version of this page, which has another main script. Returns false if the
+ * server can't be reached, because it may just be down.
  */
 export async function isPageOutdated(): Promise<boolean> {
   const own = mainScriptOf(document);

@@ -6,13 +6,14 @@ import { showToast } from "../kit/toast-store.js";
 import { runOnceAtATime } from "./under-way.js";
 
 /**
- * Call this for each failed change. If it failed because the worktrees folder is missing, asks the user about that.
- * Usually its disk isn't connected. A user who has deleted the folder can start over from the branches.
+ * Call this for each failed change. If it failed because the worktrees folder is missing, asks the user whether they
+ * have deleted the folder, because usually its disk just isn't connected. If they have, the cards can start over from
+ * their branches.
  */
 export async function offerNewWorktrees(error: unknown): Promise<void> {
   const folder = refusalCause(error, "WORKTREES_AWAY")?.folder;
   if (typeof folder !== "string") return;
-  // One answer covers all cards.
+  // Ask only once, even if several cards fail, because the answer applies to all of them.
   await runOnceAtATime("ask for new worktrees", async () => {
     const isDeleted = await confirmDialog(
       `${folder} is not the folder with your tasks' copies of the code. If that folder is on another disk, connect the ` +

@@ -91,7 +91,7 @@ function LoadedScreen<Props extends object>(props: LoadedScreenProps<Props>) {
 
 interface ScreenBoundaryProps {
   children: ReactNode;
-  /** Closes the dialog, if this is one. */
+  /** Closes the dialog. Missing if this is a screen. */
   onClose?: () => void;
 }
 

@@ -20,8 +20,9 @@ interface ReadStateProps<Data> {
 }
 
 /**
- * Shows data once it is loaded. Data that is loading or has failed must not look empty, otherwise the user might save
- * over it. So this shows a spinner first, and after a failure its reason with "Try again". Older data stays.
+ * Shows data once it is loaded. Before that, shows a spinner, or after a failure its reason with "Try again". Missing
+ * data must not look empty, otherwise the user might save over it. If loading fails later, the older data stays
+ * visible.
  */
 export function ReadState<Data>({ query, waiting, failure, onRetry, children }: ReadStateProps<Data>) {
   const reason = useReadFailure(query);
@@ -56,7 +57,10 @@ export function ReadState<Data>({ query, waiting, failure, onRetry, children }: 
   );
 }
 
-/** Most users have no team cloud. For them nothing has failed, and trying again wouldn't help. */
+/**
+ * Whether the data is only missing because the user has no team cloud, like most users. Then nothing has failed, and
+ * trying again wouldn't help.
+ */
 function isNotSetUp(error: unknown): boolean {
   return (
     refusalCode(error) === "PRECONDITION_FAILED" || errorSentence(error) === "The brain is not connected."

@@ -6,7 +6,9 @@ export interface RenameFieldProps {
   /** What the field renames, for screen readers. */
   label: string;
   title: string;
-  /** Returns false if the name was refused. The field contains it again when it is next opened. */
+  /**
+   * Saves the new name. Returns false if it was refused, so that the field contains it again when it is next opened.
+   */
   onRename: (title: string) => Promise<boolean>;
   /**
    * `isByKey` is set if the user pressed Enter or Escape. The focus was still in the field then, so the caller must

@@ -12,7 +12,7 @@ interface Rewriting {
 
 const NOTHING: Rewriting = { isUnderWay: false, answer: null, earlier: null };
 
-/** By the field's name. */
+/** The rewriting of each field's text, by the field's name. */
 const works = new Map<string, KeptState<Rewriting>>();
 
 function workOf(field: string): KeptState<Rewriting> {
@@ -27,7 +27,7 @@ export function forgetRewriting(field: string): void {
   works.delete(field);
 }
 
-/** Call this when another text replaces this one in the field, so that "Undo" restores it. */
+/** Call this when the field's text is replaced in another way, so that "Undo" restores the `earlier` text. */
 export function keepEarlier(field: string, earlier: string): void {
   workOf(field).change({ earlier });
 }

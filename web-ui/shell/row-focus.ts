@@ -14,7 +14,7 @@ export function rowFocusKeeper(button: HTMLElement): () => void {
     const next = neighbours.find((other) => other?.isConnected);
     const sameIn = (place: Element | null | undefined) =>
       Array.from(place?.querySelectorAll("button") ?? []).find(({ textContent }) => textContent === name);
-    // Both neighbours may have been removed in the meantime.
+    // If both neighbours have been removed in the meantime, search the whole list.
     const target = button.isConnected ? button : (sameIn(next) ?? sameIn(list) ?? list);
     if (target === list) list?.setAttribute("tabindex", "-1");
     target?.focus();

@@ -17,8 +17,8 @@ export function saveConfig(key: keyof AppConfig, value: unknown, began?: unknown
 }
 
 /**
- * Changes a part of a setting that has several, such as `cloud`. `next` gets the setting as the server has it right
- * before the write. This keeps what another control, another window or the server has changed in the meantime.
+ * Changes one part of a setting that has several parts, such as `cloud`. `next` gets the setting as the server has it
+ * right before the write. This keeps what another control, another window or the server has changed in the meantime.
  */
 export function changeConfig<Key extends keyof AppConfig>(
   key: Key,
@@ -37,8 +37,8 @@ function runInOrder(write: () => Promise<void>): Promise<void> {
 }
 
 /**
- * Browsers only offer locks on secure addresses. On others, two windows may still write within the same few
- * milliseconds.
+ * Lets only one window write at a time. Browsers only offer locks on secure addresses, so on others, two windows may
+ * still write within the same few milliseconds.
  */
 async function withConfigLock(write: () => Promise<void>): Promise<void> {
   if (navigator.locks) await navigator.locks.request("plenara:config", write);
@@ -50,13 +50,19 @@ async function send(key: keyof AppConfig, value: unknown, began?: unknown): Prom
   // A request that started before the change would bring the old value back.
   await pageCache.config.get.cancel();
   pageCache.config.get.setData(undefined, config);
-  // Any response of the server may depend on any setting.
+  // Load other data again too, because any response of the server may depend on any setting.
   void queryClient.invalidateQueries({ predicate: ({ queryKey: [path] }) => mayDependOn(key, String(path)) });
 }
 
-/** These take too long to run again. Their names are written as the query library joins them. */
+/**
+ * Procedures that aren't called again after a change, because they take too long. Their names are written as the query
+ * library joins them.
+ */
 const LONG_SCANS = ["project,scanStaleGit", "project,scanBrainConflicts"];
-/** Signs the user in to a page of the organization, which would load again with another note. */
+/**
+ * The procedure that signs the user in to a page of the organization. Called again only if the team cloud has changed,
+ * because the page would load again.
+ */
 const PAGE_NOTE = "project,cloudPageNote";
 
 function mayDependOn(key: keyof AppConfig, procedure: string): boolean {

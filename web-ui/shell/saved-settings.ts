@@ -34,12 +34,12 @@ export function textSetting(config: StoredConfig, key: TextSetting, rules: Whole
 export type ProjectChange = Omit<RpcInputs["project"]["updateMeta"], "slug">;
 
 interface ProjectTextRules extends WholeRule {
-  /** Returns the change to the project's record. */
+  /** Returns the change to the project's record that stores a typed text. */
   changeOf: (text: string) => ProjectChange;
   save: (change: ProjectChange) => Promise<unknown>;
 }
 
-/** By project and field. */
+/** The texts of project settings that aren't saved yet, by project and field. */
 const projectTexts = new SavedTexts("project-settings");
 
 /** Like `textSetting`, but for a text in a project's record. */

@@ -31,7 +31,7 @@ export async function sendText({ name, place, typed, send, failure }: Sending): 
   });
 }
 
-/** Calls `send` on Cmd+Enter or Ctrl+Enter. */
+/** Returns a handler that calls `send` on Cmd+Enter or Ctrl+Enter. */
 export function onSendKey(send: (event: KeyboardEvent) => void) {
   return (event: KeyboardEvent) => {
     if (event.key !== "Enter" || !(event.metaKey || event.ctrlKey) || event.nativeEvent.isComposing) return;
@@ -40,7 +40,7 @@ export function onSendKey(send: (event: KeyboardEvent) => void) {
   };
 }
 
-/** Calls `send` on Enter, for fields in which Shift+Enter starts a new line. */
+/** Returns a handler that calls `send` on Enter, for fields in which Shift+Enter starts a new line. */
 export function onEnterKey(send: () => void) {
   return (event: KeyboardEvent) => {
     if (event.key !== "Enter" || event.shiftKey) return;

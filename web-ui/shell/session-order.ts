@@ -27,7 +27,7 @@ export function sessionStatusGroup(state: string, needsInput: boolean | undefine
   return state === "running" || state === "waiting" ? state : "idle";
 }
 
-/** Stays the same after a reload, so that a manual order can refer to sessions. */
+/** Returns a key that stays the same after a reload, so that a stored manual order can refer to the session. */
 export function sessionKey(session: Pick<ListedSession, "kind" | "projectSlug" | "taskId">): string {
   return `${session.kind === "focus" ? "focus" : session.projectSlug}:${session.taskId}`;
 }

@@ -47,8 +47,8 @@ export function useCanTurnIntoSkill(
 }
 
 /**
- * Turns the session into a chip, and opens the new Cowork item. If the user is busy with something else, a notice
- * offers to open it.
+ * Returns a function that lets an agent turn the session into a chip, and whether that is being started. The new Cowork
+ * item then opens. If the user is busy with something else, a notice offers to open it.
  */
 export function useTurnIntoSkill(slug: string, cardId: string) {
   const name = `turn into a skill ${slug} ${cardId}`;

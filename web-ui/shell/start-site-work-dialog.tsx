@@ -28,7 +28,7 @@ interface SiteWork {
   loginUrl: string;
 }
 
-/** By project. */
+/** What the user has typed in this dialog, by project. */
 const drafts = new DraftKind<SiteWork>("site-work", { startsSomething: true });
 
 /** Gives a project without code a folder, so that agents can work on the site through its own admin pages. */
@@ -106,7 +106,7 @@ export function StartSiteWorkDialog({ slug, projectName, open, onClose }: StartS
   );
 }
 
-/** Returns empty texts until something is known. */
+/** Returns the folder and the site's address to propose. Each is empty until it is known. */
 function useProposals(slug: string, isOpen: boolean): { folder: string; siteUrl: string } {
   const sites = rpc.reviewSites.list.useQuery(undefined, { enabled: isOpen, retry: false });
   const site = sites.data?.sites.find(({ project_slug }) => project_slug === slug);

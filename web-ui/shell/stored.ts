@@ -10,7 +10,8 @@ export function readStored(key: string): string | null {
 }
 
 /**
- * Undefined if the text is missing or damaged. The caller must check the value's shape, because anybody can change it.
+ * Returns the value of a stored JSON text. Undefined if the text is missing or damaged. The caller must check the
+ * value's shape, because anybody can change it.
  */
 export function readStoredJson(key: string): unknown {
   const text = readStored(key);
@@ -22,7 +23,7 @@ export function readStoredJson(key: string): unknown {
   }
 }
 
-/** Without a storage, the user's choice lasts until the page is loaded again. */
+/** Stores a text in the browser. If that fails, the user's choice only lasts until the page is loaded again. */
 export function writeStored(key: string, text: string): void {
   try {
     globalThis.localStorage?.setItem(key, text);
@@ -66,7 +67,8 @@ function keepForWindow(key: string, text: string): void {
 }
 
 /**
- * Removes the text for new windows. This window itself keeps an empty text, because another window may write a new one.
+ * Removes the text, so that new windows start without one. This window keeps an empty text of its own, so that it
+ * ignores what other windows write later.
  */
 export function forgetOwnStored(key: string): void {
   writeOwnStored(key, "");
@@ -93,8 +95,8 @@ export function recordOf(text: string | null): Readonly<Record<string, unknown>>
 }
 
 /**
- * Calls the listener when another window changes the key, and when this one calls `notifyStored`. Returns the function
- * that removes the listener.
+ * Calls the listener when another window changes the key, and when `notifyStored` is called in this window. Returns the
+ * function that removes the listener.
  */
 export function onStored(key: string, listener: () => void): () => void {
   // The key is null if the whole storage was cleared.

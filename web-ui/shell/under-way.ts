@@ -10,8 +10,8 @@ const work = new Map<string, Promise<unknown>>();
 const listeners = new Listeners();
 
 /**
- * Starts a piece of work, unless one with the same name is already running. Then it only returns null. Also removes the
- * notice with this name as its key, which reported why the last attempt failed.
+ * Starts a piece of work. If one with the same name is already running, only returns null. Also removes the notice with
+ * this name as its key, which reported why the last attempt failed.
  */
 export async function runOnceAtATime<Result>(
   name: string,

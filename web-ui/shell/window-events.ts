@@ -1,8 +1,8 @@
 import { writeOwnStored } from "./stored.js";
 
 /**
- * The events with which any screen asks the frame to open something, and what each of them contains. `initialValues`
- * are fields of the board's New Task dialog.
+ * The events with which any screen asks the page to open something else, and what each of them contains.
+ * `initialValues` are fields of the board's New Task dialog.
  */
 export interface WindowEvents {
   /** Searches the board for the card. If `search` is false, the card itself opens. */
@@ -38,7 +38,7 @@ export function onWindowEvent<Name extends keyof WindowEvents>(
   return () => target.removeEventListener(name, listener);
 }
 
-/** `slug` is the project's id or slug. */
+/** Searches the project's board for the card. `slug` is the project's id or slug. */
 export function openBoardCard(slug: string, cardId: string, target?: EventTarget): void {
   send("voxbury:open-board-card", { slug, cardId }, target);
 }

@@ -8,7 +8,7 @@ import { pageCache } from "../shell/page-cache.js";
 import { runOnceAtATime } from "../shell/under-way.js";
 import { dropUnsentTexts } from "../shell/unsent-text.js";
 
-/** Returns an empty list if the stored text isn't a list. */
+/** Returns the addresses of the recipients. Empty if the stored text isn't a list. */
 export function recipientsOf({ recipients }: Pick<ClientEmail, "recipients">): string[] {
   const list = parseJson(recipients);
   return Array.isArray(list) ? list.map(String) : [];
@@ -53,7 +53,7 @@ function change(
     } catch (error) {
       showToast(errorSentence(error, failureText), "error");
     }
-    // Also after a failure, because the e-mail may have been sent anyway.
+    // Read the queue again even after a failure, because the e-mail may have been sent anyway.
     await pageCache.notify.queue.invalidate();
   });
 }

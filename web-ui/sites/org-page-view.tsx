@@ -9,7 +9,10 @@ import { useResolvedThemeId } from "../theme/appearance-store.js";
 import { paletteById } from "../theme/palettes.js";
 
 const FRESH_MS = 60_000;
-/** The note signs the user in only once, so each visit requests a new one. */
+/**
+ * Options for reading the note that signs the user in to the page. It works only once, so each visit requests a new
+ * one.
+ */
 const USED_ONCE = {
   ...cloudRead,
   staleTime: Number.POSITIVE_INFINITY,
@@ -31,8 +34,8 @@ export function OrgPageView({ pageId, label }: OrgPageViewProps) {
   const note = rpc.project.cloudPageNote.useQuery(undefined, USED_ONCE);
   const user = useWhoami();
   const theme = useResolvedThemeId();
-  // Keep the look that the page was opened with. It is part of the page's address, so a change would load the page
-  // again, without what the user has typed.
+  // Keep the look that the page was opened with. It is part of the page's address, so a change would reload the page
+  // and lose what the user has typed.
   const [isLight] = useState(() => paletteById(theme).mode === "light");
   if (pages.isPending || note.isPending || user.isPending) return <Waiting>Loading…</Waiting>;
   if (!pages.data?.base) return <Message>This organization's pages are not set up on this computer.</Message>;

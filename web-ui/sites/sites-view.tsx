@@ -7,7 +7,7 @@ import { ReviewsTab, ReviewsTabLabel } from "./reviews/reviews-tab.js";
 import { AnalyticsTab } from "./traffic/analytics-tab.js";
 
 export interface SitesViewProps {
-  /** The page's frame remembers the tab, so that the screen looks the same when the user returns. */
+  /** The open tab. The page's frame remembers it, so that the screen looks the same when the user returns. */
   tab: string;
   onTab: (tab: string) => void;
 }

@@ -5,7 +5,10 @@ import {
   editorPaletteById,
 } from "./editor-palettes.js";
 
-/** The colours of everything but syntax in editors that follow the app's theme. */
+/**
+ * Editors that follow the app's theme take these colours from the page. Their syntax colours are in `--app-syntax-`
+ * variables.
+ */
 const appExpressions: Partial<EditorColors> = {
   text: "var(--color-ink)",
   lineNumbers: "var(--color-faint)",
@@ -45,7 +48,7 @@ export function appThemeEditorColors(): EditorColors {
   return colors;
 }
 
-/** Returns the colours of an editor scheme. Every other id gets those of the app's theme. */
+/** Returns the colours of an editor scheme. For any other id, such as "app", returns the colours of the app's theme. */
 export function editorColorsFor(id: string): EditorColors {
   return editorPaletteById(id)?.colors ?? appThemeEditorColors();
 }

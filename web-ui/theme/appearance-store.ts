@@ -12,7 +12,7 @@ let current = loadAppearance();
 let knownText = storedText();
 const listeners = new Listeners();
 
-/** Returns the same object until the next change. */
+/** Returns the same object until the next change, as `useSyncExternalStore` requires. */
 export function getAppearance(): Appearance {
   return current;
 }
@@ -56,7 +56,10 @@ export function useResolvedThemeId(): string {
   return useSyncExternalStore(subscribeAppearance, resolvedThemeId, resolvedThemeId);
 }
 
-/** Returns the palette's id, because the system can switch between dark and light while `current` stays the same. */
+/**
+ * The snapshot for `useResolvedThemeId`. It can't be `current`, because that stays the same when the system switches
+ * between dark and light.
+ */
 const resolvedThemeId = () => resolveThemeId(current.themeId);
 
 function show(): void {

@@ -1,4 +1,4 @@
-/** For each filter, the shares of the old red, green and blue in the new red, green and blue. */
+/** For each filter, a row for the new red, green and blue. Each row has the shares of the old red, green and blue. */
 const matrices: Record<string, string[]> = {
   "cvd-protanopia": ["0.567 0.433 0", "0.558 0.442 0", "0 0.242 0.758"],
   "cvd-deuteranopia": ["0.625 0.375 0", "0.7 0.3 0", "0 0.3 0.7"],
@@ -6,7 +6,9 @@ const matrices: Record<string, string[]> = {
   "cvd-achromatopsia": ["0.299 0.587 0.114", "0.299 0.587 0.114", "0.299 0.587 0.114"],
 };
 
-/** The SVG filters that the style sheet applies to the page. Mounted once for the page. */
+/**
+ * The SVG filters for the colour-blind modes. The style sheet refers to them by id, so the page must contain them once.
+ */
 export function ColorVisionFilters() {
   return (
     <svg

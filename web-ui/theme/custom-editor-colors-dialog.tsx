@@ -13,7 +13,7 @@ import {
 } from "./editor-palettes.js";
 import { useEditorPalette } from "./editor-settings-hooks.js";
 
-/** While the user drags in a colour picker, only the last colour is saved, not every one on the way. */
+/** Wait this long before saving, so that only the last colour is saved while the user drags in a colour picker. */
 const SAVE_DELAY_MS = 250;
 
 export function CustomEditorColorsDialog({ open, onClose }: { open: boolean; onClose: () => void }) {

@@ -18,8 +18,8 @@ export function editorPaletteChoice(config: EditorConfig | undefined): string {
 }
 
 /**
- * Returns the saved custom colours. A missing or invalid one gets the colour of the base, because these values go into
- * a style sheet.
+ * Returns the saved custom colours. Replaces a missing or invalid colour with that of the base scheme, because these
+ * values go into a style sheet.
  */
 export function customEditorColors(config: EditorConfig | undefined): EditorColors {
   const { customBase, customColors = {} } = config?.editor ?? {};
@@ -31,13 +31,16 @@ export function customEditorColors(config: EditorConfig | undefined): EditorColo
   return colors;
 }
 
-/** Returns the colours for every editor. Undefined if the editors follow the app's theme. */
+/** Returns the colours that all editors use. Undefined if the editors follow the app's theme. */
 export function activeEditorColors(config: EditorConfig | undefined): EditorColors | undefined {
   const choice = editorPaletteChoice(config);
   return choice === "custom" ? customEditorColors(config) : editorPaletteById(choice)?.colors;
 }
 
-/** Uses `html:root`, because that is more specific than the style sheet's own rule for the root. */
+/**
+ * Returns a CSS rule with the editors' colours. Uses `html:root`, because that is more specific than the style sheet's
+ * own rule for the root.
+ */
 export function editorPaletteCss(colors: EditorColors): string {
   const lines = editorColorKeys.map((key) => `  ${editorColorVariables[key]}: ${colors[key]};`);
   return ["html:root {", ...lines, `  --editor-selection-blurred: ${BLURRED_SELECTION};`, "}"].join("\n");

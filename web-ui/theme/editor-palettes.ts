@@ -72,7 +72,7 @@ export interface EditorPalette {
   colors: EditorColors;
 }
 
-/** The base of custom colours whose record doesn't name a known scheme. */
+/** Custom colours are based on this scheme if their record doesn't name a known one. */
 export const baseEditorPalette = scheme(
   "one-dark",
   "One Dark",
@@ -154,7 +154,7 @@ export function editorPaletteById(id: string | undefined): EditorPalette | undef
   return editorPalettes.find((entry) => entry.id === id);
 }
 
-/** One row of the table. Its colours are in the order of `editorColorKeys`. */
+/** Creates a row of the table. `colorList` has the colours in the order of `editorColorKeys`. */
 function scheme(id: string, label: string, mode: PaletteMode, colorList: string): EditorPalette {
   return { id, label, mode, colors: colorsByKey(editorColorKeys, colorList) };
 }

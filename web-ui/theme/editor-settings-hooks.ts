@@ -34,7 +34,7 @@ export function useEditorPalette(): EditorPaletteState {
   };
 }
 
-/** The state of a colour select and of the dialog that its option "Customize…" opens. */
+/** Returns the state of a select for the editors' colours, and of the dialog that its option "Customize…" opens. */
 export function useEditorPalettePicker() {
   const palette = useEditorPalette();
   const [customizing, setCustomizing] = useState(false);

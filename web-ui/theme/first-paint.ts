@@ -4,7 +4,7 @@ import { appPalettes } from "./palettes.js";
 /**
  * Returns a script for the page's head. The page's module runs long after the first paint, so without this script a
  * light palette would flash dark at each load. The script reads the stored record like `loadAppearance`, but sets only
- * the root's class, colour scheme and background. `applyTheme` does the rest later.
+ * the root's class, colour scheme and background. `applyTheme` sets the other colours later.
  */
 export function firstPaintScript(): string {
   const backgrounds = Object.fromEntries(appPalettes.map(({ id, colors }) => [id, colors.bgPrimary]));

@@ -20,15 +20,18 @@ import {
 import { type Command, type KeyBinding, keymap } from "@codemirror/view";
 
 interface Steps {
-  /** The selections before each expansion. */
+  /** The selections before each expansion, which shrinking restores one by one. */
   before: readonly EditorSelection[];
-  /** The selection that the last step made. */
+  /** The selection after the last expansion or shrinking. */
   made: EditorSelection | null;
 }
 
 const setSteps = StateEffect.define<Steps>();
 
-/** Any other selection or edit clears the steps. After that, the selection can't be shrunk any more. */
+/**
+ * The expansions that the user can undo by shrinking the selection. Any other change of the selection or the text
+ * clears them.
+ */
 const steps = StateField.define<Steps>({
   create: () => ({ before: [], made: null }),
   update(value, { effects, docChanged, selection }) {

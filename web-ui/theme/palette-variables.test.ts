@@ -70,7 +70,7 @@ describe("palettes", () => {
         measure("focus ring", color("--color-accent-text"), surface, 3);
         measure("contrast border", color("--color-contrast-border"), surface, 3);
       }
-      // Code on the page and on panels, also in added and removed lines.
+      // Code must be readable on the page and on panels, also in added and removed lines.
       const syntax = Object.entries(text).filter(([name]) => name.startsWith("--app-syntax-"));
       expect(syntax).toHaveLength(12);
       for (const surface of [page, panel]) {

@@ -12,7 +12,7 @@ import type { AppPalette, PaletteMode } from "./palettes.js";
 
 export type CssVariables = Record<`--${string}`, string>;
 
-/** The state colours, which don't depend on the palette. The style sheet has the same values. */
+/** The state colours, which don't depend on the palette. The style sheet must have the same values. */
 export const stateColors: Record<PaletteMode, Record<"running" | "review" | "warn" | "done", string>> = {
   dark: { running: "#5cc977", review: "#62a8f2", warn: "#efc14a", done: "#3f9c9a" },
   light: { running: "#1f9148", review: "#2f6fd0", warn: "#ab7600", done: "#14626a" },
@@ -56,7 +56,7 @@ const MUTED_CONTRAST = 5.5;
 /** Slightly more than required, because the browser rounds mixed colours differently. */
 const TEXT_CONTRAST = MIN_TEXT_CONTRAST + 0.1;
 const BORDER_CONTRAST = 3;
-/** The share of its tone in a badge's background. */
+/** How much of its tone the background of a badge contains. */
 const BADGE_TINT = 0.14;
 /** The share of the accent colour in the background of something selected, such as a row of a list. */
 const CHOSEN_TINT = 0.16;
@@ -113,8 +113,8 @@ export function textCssVariables(palette: AppPalette): CssVariables {
 }
 
 /**
- * Returns the brighter background. On a light page, input fields must be brighter than it, because a grey field looks
- * disabled.
+ * Returns the brighter background, of the page or of panels. On a light page, input fields must be even brighter,
+ * because a grey field looks disabled.
  */
 function lightestOf({ bgPrimary, bgSecondary }: AppPalette["colors"]): string {
   return relativeLuminance(bgPrimary) > relativeLuminance(bgSecondary) ? bgPrimary : bgSecondary;
@@ -154,8 +154,8 @@ function onTint(color: string, surface: string): string {
 }
 
 /**
- * Returns the colour, adjusted as far as needed. On the medium greys of some palettes, only pure white or black is
- * readable.
+ * Adjusts the colour until it is readable. On the medium greys of some palettes, that isn't possible, so this returns
+ * pure white or black.
  */
 function readableOn(color: string, ground: string): string {
   const moved = ensureContrast(color, ground, TEXT_CONTRAST);

@@ -291,7 +291,7 @@ export function paletteGroups(): { group: PaletteGroup; palettes: AppPalette[] }
     .filter(({ palettes }) => palettes.length > 0);
 }
 
-/** One row of the table. Its colours are in the order of `paletteColorKeys`. */
+/** Creates a row of the table. `colorList` has the colours in the order of `paletteColorKeys`. */
 function palette(
   id: string,
   label: string,

@@ -24,7 +24,7 @@ export function applyTheme(id: string): void {
   root.classList.toggle("light", palette.mode === "light");
   root.dataset.theme = palette.id;
   root.style.colorScheme = palette.mode;
-  // The first-paint script set this before the style sheet was loaded.
+  // Remove the background that the first-paint script has set, because the style sheet now sets it.
   root.style.removeProperty("background-color");
 }
 

@@ -15,8 +15,8 @@ export interface PresentationChoices {
 }
 
 /**
- * The possible values of each trait of a look. Don't change their order: a look is drawn from a seed by the position in
- * these lists.
+ * The possible values of each trait of a look. Don't change their order, because a look is picked by the position in
+ * these lists, and the same plan must always get the same look.
  */
 export const DNA_TRAITS = {
   typePairing: [
@@ -65,7 +65,7 @@ export type Mutation = (typeof MUTATIONS)[number];
 export type PresentationDna = { [Name in Trait]: TraitValue<Name> } & {
   parallax: boolean;
   counters: boolean;
-  /** Always two different ones. */
+  /** Always two different mutations. */
   mutations: Mutation[];
 };
 

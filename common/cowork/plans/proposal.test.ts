@@ -11,6 +11,6 @@ it.each([
   ["a text that came later", proposal("two for one", "Bright"), "added"],
 ])("asks to polish %s again", (_, draft, expected) => {
   expect(unpolishedWording(draft, wordingOf(proposal("two for one")))).toBe(expected);
-  // Older versions didn't store which texts were polished.
+  // Older versions didn't store which texts were polished, so there is nothing to compare the draft with.
   expect(unpolishedWording(draft, undefined)).toBeNull();
 });

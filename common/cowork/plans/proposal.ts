@@ -53,7 +53,10 @@ export function withWording(proposal: Proposal, wording: ProposalWording): Propo
   };
 }
 
-/** Returns what the client gets: the latest facts with the polished texts. */
+/**
+ * Returns what the client gets: the latest facts with the polished texts. A text that was never polished stays as the
+ * user typed it, and one that the user deleted is left out.
+ */
 export function offeredProposal(draft: Proposal, polished: Proposal): Proposal {
   const [typed, words] = [wordingOf(draft), wordingOf(polished)];
   const offered = (name: keyof ProposalWording) => typed[name].trim() && (words[name] || typed[name]);
@@ -66,9 +69,9 @@ export function offeredProposal(draft: Proposal, polished: Proposal): Proposal {
 }
 
 /**
- * Checks whether the client would read something other than what the user typed last. "former" if a text was changed
- * after it was polished, "added" if a new text was never polished. `polishedFrom` has the texts that were sent to be
- * polished.
+ * Checks whether the user has changed texts since an agent polished them. Returns "former" if a polished text was
+ * changed, and "added" if there are only new texts. `polishedFrom` has the texts that were sent to be polished. If it
+ * is missing, returns null.
  */
 export function unpolishedWording(draft: Proposal, polishedFrom: unknown): "former" | "added" | null {
   if (!isObject(polishedFrom)) return null;
@@ -82,7 +85,10 @@ export function unpolishedWording(draft: Proposal, polishedFrom: unknown): "form
   return changed.some((name) => before.text(name).trim()) ? "former" : "added";
 }
 
-/** Null if there is none. Keeps rows without a name, because the user may be about to fill them in. */
+/**
+ * Reads a stored proposal. Null if there is none. Keeps rows without a name, because the user may be about to fill them
+ * in.
+ */
 export function readProposal(stored: unknown): Proposal | null {
   if (!isObject(stored)) return null;
   const draft = looseRecord(stored, "overview");

@@ -33,7 +33,7 @@ export function offerOf(item: Item, draft: Proposal | null = draftOf(item)): Pro
   return polished && draft ? offeredProposal(draft, polished) : polished;
 }
 
-/** Returns the same text for offers that read the same. */
+/** Returns an offer as text, to compare it with another one. Ignores spaces at the start and end of its texts. */
 export function textOfOffer(offer: Proposal): string {
   return JSON.stringify(offer, (_, value) => (typeof value === "string" ? value.trim() : value));
 }
@@ -55,8 +55,8 @@ function isSameName(one: string, other: string): boolean {
 }
 
 /**
- * Whether the client would read a text that was polished for another client. Even if the user has rewritten it since,
- * the page keeps the old wording until it is polished again.
+ * Whether the client would read a text that was polished for another client. This happens if the user has rewritten the
+ * text since, but hasn't had it polished again.
  */
 export function hasOthersWording(item: Item): boolean {
   const { proposal, polishedFrom, publishedProposal } = outputOf(item);
@@ -69,7 +69,7 @@ export function hasOthersWording(item: Item): boolean {
   return unpolishedWording(draft, polishedFrom) === "former";
 }
 
-/** What the other tabs of the client's page show, as a text to compare. */
+/** Returns what the client's page shows besides the proposal, as a text to compare. */
 export function otherTabsOf(item: Item): string {
   const { landingUrl, radioScript, creativeAssets } = outputOf(item);
   return JSON.stringify([landingUrl, radioScript, creativeAssets]);

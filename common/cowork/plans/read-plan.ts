@@ -29,7 +29,7 @@ export function readPlan(output: unknown): PlanOutput {
   };
 }
 
-/** Whether the output has a plan. An item with only a proposal has no presentation. */
+/** Whether an item's output contains a marketing plan, and not only a proposal. */
 export function hasPlan(output: unknown): output is JsonObject {
   return isObject(output) && typeof output.positioning === "string";
 }
@@ -205,7 +205,7 @@ function mediaStatus(value: unknown): MediaStatus | undefined {
 
 const HEX_COLOR = /^#(?:[0-9a-f]{3}|[0-9a-f]{6})$/i;
 
-/** Returns a colour if it is safe to put into a style sheet. */
+/** Returns the value if it is a colour that is safe in a style sheet, or else undefined. */
 export function hexColor(value: unknown): string | undefined {
   return typeof value === "string" && HEX_COLOR.test(value) ? value : undefined;
 }

@@ -97,7 +97,7 @@ export const presentationChoicesSchema: z.ZodType<PresentationChoices> = z.objec
   depth: z.enum(DEPTHS),
 });
 
-/** A stored presentation. A trait that this version doesn't know becomes the first known one. */
+/** A stored presentation. A trait whose value this version doesn't know gets a default. */
 export const presentationSchema: z.ZodType<Presentation> = z.object({
   dna: z.object({
     typePairing: z.enum(DNA_TRAITS.typePairing).catch("editorial-serif"),

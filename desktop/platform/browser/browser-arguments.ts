@@ -9,7 +9,10 @@ export interface BrowserStart {
   isRoot: boolean;
 }
 
-/** Returns the arguments for one window without an address bar, in a browser that does nothing on its own. */
+/**
+ * Returns the arguments for one window without an address bar, in a browser that doesn't update, sync or ask anything
+ * by itself.
+ */
 export function browserArguments(start: BrowserStart): string[] {
   return [
     `--app=${start.address}`,
@@ -26,12 +29,12 @@ export function browserArguments(start: BrowserStart): string[] {
     "--hide-crash-restore-bubble",
     "--disable-features=Translate",
     "--password-store=basic",
-    // The sandbox can't start for root. The second argument hides the warning about that.
+    // Browsers refuse to start their sandbox for root, so start without it. `--test-type` hides the warning about that.
     ...(start.isRoot ? ["--no-sandbox", "--test-type"] : []),
   ];
 }
 
-/** Returns an empty page in the system's colors. `word` identifies it. */
+/** Returns the address of an empty page in the system's colors. The page contains `word`, by which we recognize it. */
 export function emptyPage(word: string): string {
   return `data:text/html,<title>Plenara</title><meta name=color-scheme content='light dark'><!--${word}-->`;
 }

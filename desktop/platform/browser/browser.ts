@@ -11,7 +11,7 @@ import { whenEnded } from "../../../server/lib/process/child-start.js";
 import { wait } from "../../../server/lib/wait.js";
 import { browserArguments, emptyPage } from "./browser-arguments.js";
 
-/** No window can be opened, so no box can be shown either. */
+/** Thrown if no window can be opened. A message box can't be shown either then, because it needs a window too. */
 export class NoWindowError extends Error {
   override name = "NoWindowError";
 }
@@ -46,15 +46,15 @@ interface Running {
   send: ReturnType<typeof openBrowserPipe>["send"];
   tabs: Map<string, OpenTab>;
   exited: Promise<void>;
-  /** We are ending the browser, so that isn't a crash. */
+  /** Whether we are ending the browser. Its end then doesn't count as a crash. */
   isEnding: boolean;
 }
 
 const START_LIMIT_MS = 30_000;
-/** How long to wait for the browser to end by itself after its last window. On macOS it doesn't. */
+/** How long to wait for the browser to end by itself after its last window has closed. On macOS, it never does. */
 const END_GRACE_MS = 2_000;
 const KILL_GRACE_MS = 2_000;
-/** The time for a closed page's last requests, if another window keeps the browser running. */
+/** How long to wait for the last requests of a closed page, if another window keeps the browser running. */
 const LAST_REQUESTS_MS = 250;
 
 /** Creates the browser that draws the application's windows. They all share one process. */
@@ -64,7 +64,8 @@ export function createBrowser({ executable, profileDir, ports, env = process.env
   let lastOpening: Promise<unknown> = Promise.resolve();
 
   /**
-   * Opens one tab after another. If two browsers started at once, only one would stay, maybe the one without our pipe.
+   * Opens a tab once all earlier ones have opened. If two browsers started at once, only one would stay, maybe the one
+   * without our pipe.
    */
   function openTab(size: { width: number; height: number }): Promise<Tab> {
     const opening = lastOpening.then(() => openNow(size));
@@ -188,9 +189,9 @@ export function createBrowser({ executable, profileDir, ports, env = process.env
 export type Browser = ReturnType<typeof createBrowser>;
 
 /**
- * Refuses a page that we didn't open, such as a new window that a page wants. The refused page must run before we close
- * it, otherwise the page that wanted it would freeze. Its requests are held, so nothing is sent or shown. All steps are
- * sent at once, because the browser doesn't answer the second one while the page's first request is held.
+ * Closes a page that we didn't open, such as a new window that a page wants. The refused page must run before it is
+ * closed, otherwise the page that wanted it would freeze. Its requests are held, so that it sends and shows nothing.
+ * All steps are sent at once, because the browser doesn't answer the second one while the page's first request is held.
  */
 function refuse(self: Running, send: Tab["send"], targetId: string): void {
   const steps = [

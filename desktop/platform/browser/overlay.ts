@@ -3,11 +3,12 @@ import { OWN_WORLD } from "./page-scripts.js";
 
 /** A menu or a question of ours that is drawn on top of the page, not in a window of its own. */
 export interface Overlay {
-  /** Has a button for each answer. Text from elsewhere must already be escaped. */
+  /** Must contain a button for each answer. Text from elsewhere must already be escaped. */
   html: string;
   style: string;
   /**
-   * A menu closes as soon as the user does something else. A question only appears once the user has stopped typing.
+   * Whether this is a menu. A menu appears at once, and closes as soon as the user does something else. A question only
+   * appears once the user has stopped typing.
    */
   isMenu: boolean;
 }
@@ -16,8 +17,8 @@ export interface Overlay {
 const QUIET_MS = 10_000;
 
 /**
- * Returns the index of the pressed button. Null if the user closed the overlay or just continued typing. Throws if the
- * page is left in the meantime.
+ * Shows an overlay and returns the index of the pressed button. Null if the user closed the overlay or just continued
+ * typing. Throws if the page is left in the meantime.
  */
 export async function showOverlay(tab: Tab, overlay: Overlay): Promise<number | null> {
   const world = { frameId: tab.target, worldName: OWN_WORLD };
@@ -34,9 +35,9 @@ export async function showOverlay(tab: Tab, overlay: Overlay): Promise<number | 
 }
 
 /**
- * Runs in the page. A separate window would take the keyboard from a user who is typing, and keys would get lost until
- * its page has loaded. Here the page's field keeps the focus until the user chooses a button. Until then, most keys go
- * to that field and close the overlay.
+ * Runs in the page, because a separate window would take the keyboard from a user who is typing, and keys would get
+ * lost until its page has loaded. Here the page's field keeps the focus until the user chooses a button. Until then,
+ * most keys go to that field and close the overlay.
  */
 const SHOW = `async ({ html, style, isMenu }) => {
   const steps = { ArrowDown: 1, ArrowRight: 1, ArrowUp: -1, ArrowLeft: -1, Tab: 1 };

@@ -20,7 +20,8 @@ export const MENU_CALL = "showMenu";
 
 /**
  * Handles the application's own keys. Alt opens the menu if it is pressed and released alone. If other keys are pressed
- * with it, they all belong to the page and its terminals.
+ * with it, they all belong to the page and its terminals. In a text field, Ctrl+W doesn't close the window, because
+ * many users delete a word with it.
  */
 export const OWN_KEYS = `(() => {
   let isAlone = false;
@@ -76,7 +77,7 @@ export const WATCH_POSITION = `(() => {
 
 export const answerEvent = (binding: string) => `${binding}-answer`;
 
-/** Gives the page its functions, and hides the binding through which they reach us. */
+/** Returns a script that gives the page the functions in `calls`, and hides the binding through which they reach us. */
 export function bridgeScript(binding: string, name: string, calls: readonly string[]): string {
   return `(() => {
   const send = window[${JSON.stringify(binding)}];

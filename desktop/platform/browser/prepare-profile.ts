@@ -12,10 +12,12 @@ const PREFERENCES = {
   credentials_enable_service: false,
   profile: {
     password_manager_enabled: false,
-    // Otherwise the browser asks at the second export, and after Escape it saves no more files.
+    // Otherwise the browser asks the user when a page saves a second file. If the user then presses Escape, it saves no
+    // more files.
     default_content_setting_values: { automatic_downloads: 1 },
   },
-  // Its message about a saved file would cover the page, because the window has no toolbar for it.
+  // Otherwise the browser's message about a saved file would cover the page, because our windows have no toolbar for
+  // it.
   download_bubble: { partial_view_enabled: false },
 };
 

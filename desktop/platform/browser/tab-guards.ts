@@ -64,7 +64,7 @@ async function addBridge(tab: Tab, { name, calls }: Bridge): Promise<void> {
     const detail = JSON.stringify({ ...result, id: message.id });
     const event = JSON.stringify(answerEvent(binding));
     const expression = `dispatchEvent(new CustomEvent(${event}, { detail: ${detail} }))`;
-    // The window may be gone by now, for example after a sign-in.
+    // Ignore errors, because the window may have closed in the meantime, for example after a sign-in.
     await tab.send("Runtime.evaluate", { expression }).catch(() => undefined);
   }
 
@@ -104,7 +104,7 @@ export function originOf(url: string): string {
 /** Sets the permissions. This is needed at each start, because browsers don't save them for us. */
 export async function settlePermissions(tab: Tab, origin: string): Promise<void> {
   const set = (name: string, setting: "granted" | "denied") =>
-    // A browser that doesn't know the name won't ask for it either.
+    // Ignore errors, because a browser that doesn't know the permission won't ask the user for it either.
     tab.send("Browser.setPermission", { permission: { name }, setting, origin }).catch(() => undefined);
   await Promise.all([set("notifications", "granted"), ...REFUSED.map((name) => set(name, "denied"))]);
 }

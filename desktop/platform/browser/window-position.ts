@@ -59,7 +59,10 @@ const FRAME = 48;
 /** The space to leave above a window for its title bar, which the browser doesn't count as part of the window. */
 const TITLE_BAR = 32;
 
-/** Moves a window that isn't visible on the screen. Maximizes a window that is too large for it. */
+/**
+ * Returns where to show a window. Moves it to the middle if too little of it would be visible, and maximizes it if it
+ * is larger than the screen.
+ */
 export function fitInto(screen: Bounds, place: WindowPosition): WindowPosition {
   const right = screen.left + screen.width;
   const bottom = screen.top + screen.height;
@@ -122,7 +125,7 @@ export async function keepPosition(tab: Tab, file: PositionFile, size: Size): Pr
   let place = kept ?? { ...first, isMaximized: first.width < size.width || first.height < size.height };
   await setBounds(tab, boundsIn(place));
   if (kept) {
-    // Check again, because the page only reports the right screen once its window is there.
+    // Fit the window to its screen after moving it there, because only then does the page report the right screen.
     place = fitInto(await screenOf(tab), kept);
     if (place !== kept) await setBounds(tab, boundsIn(place));
   }

@@ -30,7 +30,8 @@ export interface BrowserWindowOptions extends WindowOptions {
   place: { left: number; top: number } | "middle" | PositionFile;
   onMenuKey?(): void;
   /**
-   * Whether the window opens again after the browser has crashed. True for the application's windows, not for boxes.
+   * Whether the window opens again after the browser has crashed. True for the application's windows, not for message
+   * boxes.
    */
   returns?: boolean;
   log(line: string): void;

@@ -13,7 +13,7 @@ export function findClaudeOnPath(options: FindOptions = {}): string | null {
   return findAgentOnPath("claude", options);
 }
 
-/** The result of the last lookup: undefined before the first one, null if nothing was found. */
+/** The cached path of the agent. Undefined before the first search, null if nothing was found. */
 let knownClaude: string | null | undefined;
 
 export function claudeBinSync(): string | null {
@@ -27,8 +27,8 @@ export function resetClaudeBinCache(): void {
 }
 
 /**
- * Searches for the agent again, without the cache. If it isn't on the search path, asks the operating system. Null if
- * it isn't installed.
+ * Searches for the agent again, without the cache. If it isn't in a known folder, also asks the operating system. Null
+ * if it isn't installed.
  */
 export async function resolveClaudeBinary(): Promise<string | null> {
   const found = findClaudeOnPath();
@@ -36,7 +36,7 @@ export async function resolveClaudeBinary(): Promise<string | null> {
   const [program, args] =
     process.platform === "win32"
       ? ["where", ["claude"]]
-      : // This is safe in a shell because the command is constant. Only the shell knows its own search path.
+      : // Ask the shell, because only it knows its own search path. This is safe because the command is constant.
         ["/bin/sh", ["-c", "command -v claude"]];
   const { code, stdout } = await runProcess(program, args, { timeoutMs: LOOKUP_LIMIT_MS });
   if (code !== 0) return null;

@@ -5,7 +5,7 @@ import { marrowbyCredentials } from "../../store/tokens/marrowby.js";
 export const CLOUD_TOKEN = "VOXBURY_API_TOKEN";
 const TICKET_TOKEN = "MARROWBY_API_TOKEN";
 
-/** Removes the tokens of the team's services, for agents that read text from strangers. */
+/** Returns the environment without the tokens of the team's services, for agents that read text from strangers. */
 export function stripInternalEnv(env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
   const { [CLOUD_TOKEN]: _cloud, [TICKET_TOKEN]: _ticket, ...rest } = env;
   return rest;

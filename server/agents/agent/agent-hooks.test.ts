@@ -154,7 +154,8 @@ describe("a link to the user's own settings", () => {
     const refusal = `${FILE} leads out of ${workspace}. Nothing was written there.`;
     await expect(installAgentHooks(workspace, target, cli)).rejects.toThrow(refusal);
     await expect(installScopeCheckHook(workspace, "site", cli)).rejects.toThrow(refusal);
-    // Hooks of another card report nothing about this card, and aren't ours to remove.
+    // The settings that the link leads to may contain another card's hooks. They report nothing about this card, and
+    // aren't ours to remove.
     const { hooks } = agentHooksSettings(target, cli);
     const left = JSON.stringify({ hooks: { ...hooks, [PROMPT]: [own("check # plenara-scope-check")] } });
     writeFileSync(settingsLocalPath(workspace), left);

@@ -72,7 +72,10 @@ export async function hasAgentHooks(workspace: string): Promise<boolean> {
   return JSON.stringify(settings?.hooks ?? {}).includes(ACTIVITY_MARK);
 }
 
-/** Installs a hook that runs a command on every prompt that the user submits. `marker` identifies the hook. */
+/**
+ * Installs a hook that runs a command on every prompt that the user submits. Replaces earlier hooks with the same
+ * `marker`.
+ */
 export async function installPromptSubmitHook(
   workspace: string,
   marker: string,
@@ -99,7 +102,9 @@ export async function installScopeCheckHook(
   await installPromptSubmitHook(workspace, SCOPE_CHECK, command);
 }
 
-/** Does nothing if there is no such hook, or if the file can't be parsed. */
+/**
+ * Does nothing if there is no such hook, if the settings can't be parsed, or if they don't belong to this workspace.
+ */
 export async function removeScopeCheckHook(workspace: string): Promise<void> {
   try {
     if (!(await areOwnSettings(workspace))) return;
@@ -121,7 +126,7 @@ function hookGroup(command: string, marker: string): HookGroup {
 }
 
 interface HookEdit {
-  /** Adds groups to the end of an event's list, and removes those whose commands contain the mark. */
+  /** Removes an event's hooks whose commands contain the mark, and adds `own` at the end. */
   replace(event: string, mark: string, own: HookGroup[]): void;
 }
 

@@ -15,7 +15,7 @@ export interface AgentStart {
 export interface AgentDescriptor {
   id: AgentId;
   label: string;
-  /** The name of its program. */
+  /** The name of the agent's program. */
   bin: string;
   args(start: AgentStart): string[];
   nameArgs(title: string): string[];

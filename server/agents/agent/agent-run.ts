@@ -5,7 +5,7 @@ import { envWithoutCard } from "../terminal/terminal-env.js";
 import { claudeBinSync, findAgentOnPath, noProjectCwd, withAgentFolder } from "./agent-binary.js";
 
 export interface AgentRunOptions {
-  /** Written to standard input. */
+  /** The text for the agent's standard input. */
   input?: string;
   /** Defaults to the home folder. */
   cwd?: string;
@@ -25,8 +25,8 @@ export interface AgentRun {
 }
 
 /**
- * Runs an agent without a terminal until it ends. Never throws. All such runs must go through here, so that none
- * outlives the server. If the agent is killed, so is everything that it started.
+ * Runs an agent without a terminal until it ends. Never throws. Use this for all such runs, because it ends them when
+ * the server stops. If an agent has to be killed, everything that it started is killed too.
  */
 export async function runAgent(
   program: string,

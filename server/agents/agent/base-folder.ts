@@ -6,8 +6,8 @@ interface WithBaseFolder {
 }
 
 /**
- * Returns the folder whose instructions and settings every session gets in addition to its own. The project's choice
- * wins over the global one.
+ * Returns a folder whose instructions and settings every session gets in addition to those of its working folder. The
+ * project's choice wins over the global one. Undefined if neither is set.
  */
 export function claudeBaseDirOf(project: WithBaseFolder, config: WithBaseFolder): string | undefined {
   return project.claudeBaseDir || config.claudeBaseDir || undefined;

@@ -33,8 +33,9 @@ function includesDevtools(servers: readonly McpServer[]): boolean {
 }
 
 /**
- * Returns the flags that choose the browser to start. The user's settings for one of these folders come first, then the
- * folders' `.mcp.json`, then the user's settings for all projects.
+ * Returns the flags that choose the browser to start. Searches the user's settings for the `lookupPaths`, then the
+ * `.mcp.json` files in them, then the user's settings for all projects. If none of them chooses a browser, uses Chrome,
+ * or Chromium if Chrome is missing.
  */
 export async function chromeDevtoolsLaunchArgs(
   lookupPaths: readonly string[],
@@ -60,7 +61,7 @@ interface JsonSettings {
 
 const FLAGS = ["--executablePath", "--executable-path", "-e", "--channel"];
 
-/** Returns only those of the server's arguments that choose a browser. */
+/** Returns those arguments of the devtools server that choose a browser. */
 function browserFlags(settings: unknown): string[] {
   const servers = isObject(settings) && isObject(settings.mcpServers) ? settings.mcpServers : {};
   const server = Object.hasOwn(servers, SERVER) ? servers[SERVER] : null;

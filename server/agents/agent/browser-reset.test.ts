@@ -48,7 +48,9 @@ describe("resetChromeDevtoolsMcp", () => {
 });
 
 describe("killOrphanedChromeProcesses", () => {
-  /** Stands in for a browser. Its command and its parents only exist in the process list of the test. */
+  /**
+   * Starts a process that stands in for a browser. The test's process list gives it a browser's command and parents.
+   */
   function startBrowser(): ChildProcess {
     const child = spawn("sleep", ["60"]);
     onTestFinished(() => void child.kill("SIGKILL"));

@@ -16,7 +16,7 @@ export interface BrowserCleanupOptions {
 }
 
 export interface ResetReport {
-  /** The number of processes that were found, even in a dry run. */
+  /** The number of browser processes that were found. They still run after a dry run, or if killing them failed. */
   killed: number;
   locksRemoved: number;
   profileExists: boolean;
@@ -45,8 +45,8 @@ function isAvailable({ platform = process.platform, log = warn }: BrowserCleanup
 }
 
 /**
- * Kills every browser that uses the profile shared by all agents. Removes the locks that killed browsers leave, because
- * no other browser could start with them.
+ * Kills every browser that uses the profile shared by all agents, except on Windows. Then removes the profile's locks,
+ * because no other browser could start with them.
  */
 export async function resetChromeDevtoolsMcp(
   options: BrowserCleanupOptions & { dryRun?: boolean } = {},
@@ -138,12 +138,12 @@ function isDevtoolsBrowser(command: string): boolean {
   );
 }
 
-/** A user's service manager adopts orphaned processes, as process 1 does on other systems. */
+/** Matches a user's service manager. On some systems it adopts orphaned processes, on others process 1 does. */
 const SERVICE_MANAGER = /^\S*systemd\s+--user\b/;
 
 /**
- * Follows the parent processes past the devtools server. For an orphan they end at process 1 or the service manager,
- * otherwise at an agent.
+ * Checks whether a browser's agent is gone. Follows the browser's parent processes past the devtools server. For an
+ * orphan, they end at process 1 or the service manager, otherwise at an agent.
  */
 function isOrphan(
   pid: number,

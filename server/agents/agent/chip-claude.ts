@@ -1,7 +1,10 @@
 import { runClaude } from "./agent-run.js";
 import { compareVersions, findVersion } from "./versions.js";
 
-/** The first version that obeys `blockReadsOutsideWorkingDirectories`. Older ones silently ignore it. */
+/**
+ * The first version of Claude that obeys the setting `blockReadsOutsideWorkingDirectories`. Older ones silently ignore
+ * it.
+ */
 const FIRST_SAFE_VERSION = "2.1.257";
 const LIMIT_MS = 10_000;
 
@@ -12,14 +15,14 @@ const LIMIT_MS = 10_000;
 let isSafe = false;
 
 /**
- * Returns why this machine's Claude can't run chips: an older one could read what other clients have uploaded. Null if
- * it can.
+ * Returns why this machine's Claude can't run chips: an older version could read what other clients have uploaded. Null
+ * if it can, or if its version is unknown.
  */
 export async function chipClaudeProblem(): Promise<string | null> {
   if (isSafe) return null;
   const { stdout } = await runClaude(["--version"], { timeoutMs: LIMIT_MS });
   const version = findVersion(stdout);
-  // If Claude prints no version, it doesn't start either, and that error will show the reason.
+  // If Claude prints no version, it probably can't run at all. Starting the chip will then show the reason.
   if (version === null) return null;
   isSafe = compareVersions(version, FIRST_SAFE_VERSION) >= 0;
   return isSafe

@@ -46,7 +46,10 @@ export async function chipRunProblem(card: ChipCard): Promise<string | null> {
   return chipClaudeProblem();
 }
 
-/** Returns the flags that restrict the agent of a chip's card. Null if the card isn't a chip. */
+/**
+ * Returns the flags that restrict the agent of a chip's card. Null if the card isn't a chip. Throws if the chip can't
+ * run.
+ */
 export async function chipSessionArgs(card: ChipCard, target: HookTarget): Promise<string[] | null> {
   if (!card.tools) return null;
   const problem = await chipRunProblem(card);
@@ -57,7 +60,9 @@ export async function chipSessionArgs(card: ChipCard, target: HookTarget): Promi
   return restrictedFlags(target.taskId, settings, card.tools, folders);
 }
 
-/** Returns the flags that restrict a chip's agent in a run that nobody watches. */
+/**
+ * Returns the flags that restrict a chip's agent in a run that nobody watches. Throws if the chip can't run like that.
+ */
 export async function chipPrintArgs(
   runId: string,
   tools: readonly string[],

@@ -140,7 +140,7 @@ export async function writeChipSettings(
     ...settings,
     permissions: {
       deny: [...chipDenyRules(), ...extraDenyRules],
-      // This protects the folders of other runs. A rule against them would also block this run's own folder.
+      // This setting protects the folders of other runs. A rule against them would also block this run's own folder.
       blockReadsOutsideWorkingDirectories: true,
     },
     skillOverrides: { "auto-mode-setup": "off" },

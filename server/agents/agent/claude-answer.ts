@@ -2,11 +2,11 @@ import { isObject, parseJson } from "../../../common/json.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import type { AgentRun } from "./agent-run.js";
 
-/** How a run ended. If `end` is undefined, the error output contains that, as written by `errorOutput`. */
+/** A run that has ended. If `end` is undefined, its error output contains how it ended, as written by `errorOutput`. */
 export type FinishedRun = Omit<AgentRun, "end"> & Partial<AgentRun>;
 
 export interface GivenAnswer {
-  /** Claude's answer. If the output isn't JSON, all of it. */
+  /** Claude's answer, or the whole output if that isn't JSON with an answer. */
   text: string;
   /** The id of the conversation, for further questions. */
   sessionId: string | null;
@@ -17,15 +17,15 @@ export interface GivenAnswer {
 
 export interface NoAnswer {
   reason: string;
-  /** Claude itself gave this reason, such as a reached limit or an expired sign-in. */
+  /** Whether the reason comes from Claude itself, such as a reached limit or an expired sign-in. */
   isOwnWords: boolean;
 }
 
 const MAX_REASON_CHARACTERS = 500;
 
 /**
- * Reads the answer of a run in print mode. Claude may exit with 0 although it refused, or fail and explain that only in
- * its answer.
+ * Returns Claude's answer from a run in print mode, or the reason why there is none. The exit code isn't enough to know
+ * that, because Claude may refuse and still exit with 0.
  */
 export function claudeAnswer(run: FinishedRun): GivenAnswer | NoAnswer {
   const parsed = parseJson(run.stdout);

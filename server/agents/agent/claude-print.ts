@@ -7,7 +7,7 @@ const DEFAULT_LIMIT_MS = 120_000;
 export interface PrintOptions {
   timeoutMs?: number;
   model?: string;
-  /** Prints the answer as JSON, with details of the run. Defaults to true. */
+  /** Whether Claude prints the answer as JSON, with details of the run. Defaults to true. */
   jsonOutput?: boolean;
   signal?: AbortSignal;
   /** The start of the error message, if Claude itself gave no reason. */

@@ -4,7 +4,10 @@ import { join } from "node:path";
 import { isObject } from "../../../common/json.js";
 import { changeForeignJson } from "../../store/foreign-json.js";
 
-/** Returns the agent's user file. It's in the home folder even if the agent's own folder is elsewhere. */
+/**
+ * Returns the path of the file with the user's settings for the agent. It's in the home folder even if the agent's own
+ * folder is elsewhere.
+ */
 export function claudeUserFile(): string {
   return join(homedir(), ".claude.json");
 }
@@ -40,6 +43,6 @@ export async function ensureClaudeFolderTrusted(folder: string): Promise<void> {
       return JSON.stringify({ ...settings, projects: { ...projects, [key]: trusted } }, null, 2);
     });
   } catch {
-    // The file belongs to the agent. If it's damaged, the user has to repair it.
+    // Ignore the error, because the file belongs to the agent. If it's damaged, the user has to repair it.
   }
 }

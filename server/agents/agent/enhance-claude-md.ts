@@ -54,7 +54,7 @@ export function composeEnhanceClaudeMdPrompt({ rawContent, projectName }: Enhanc
   ].join("\n\n");
 }
 
-/** Lets the agent rewrite a project's instruction file. */
+/** Asks the agent to improve a project's instruction file, and returns the new text. Doesn't write the file. */
 export async function enhanceClaudeMd(request: EnhanceRequest): Promise<EnhancedFile> {
   const failure = "Failed to invoke claude for CLAUDE.md enhancement";
   const prompt = composeEnhanceClaudeMdPrompt(request);

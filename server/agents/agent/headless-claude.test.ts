@@ -118,7 +118,7 @@ describe("runHeadlessClaude", () => {
 
   it("kills the shells of an agent that exceeded its time limit", async () => {
     steerAgent(place.agentDir, { printAnswers: [{ orders: ["run: sleep 300"] }] });
-    // The bench fails a test that leaves processes running.
+    // The test bench fails a test that leaves processes running, so this also checks that `sleep` was killed.
     expect((await runHeadlessClaude("", "Hello", 3_000)).stderr).toContain("[timeout]");
   });
 

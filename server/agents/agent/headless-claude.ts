@@ -13,17 +13,19 @@ export interface HeadlessOptions {
   /** Tools that the agent has and can use without asking. A tool can be restricted, as in "Read(./**)". */
   tools?: readonly string[];
   /**
-   * Also gives the agent the MCP servers that the user has set up for all projects, and those of the user's account.
+   * Whether the agent also gets the MCP servers that the user has set up for all projects, and those of the user's
+   * account.
    */
   usersServers?: boolean;
   extraArgs?: readonly string[];
   /** Additional environment variables. */
   env?: Readonly<Record<string, string>>;
   /**
-   * The working folder contains Plenara's own skills. The agent can use them, and the user needn't trust the folder.
+   * Whether the working folder contains Plenara's own skills. If so, the agent can use them, and the user needn't trust
+   * the folder.
    */
   appSkills?: boolean;
-  /** The run belongs to a chip. Only `extraArgs` restricts it, and it doesn't get the team's tokens. */
+  /** Whether the run belongs to a chip. If so, only `extraArgs` restricts it, and it doesn't get the team's tokens. */
   chipRun?: boolean;
   /** Stops the run, or prevents it from starting. */
   signal?: AbortSignal;
@@ -37,7 +39,10 @@ export interface HeadlessResult {
   usage?: AgentUsage;
 }
 
-/** The operating system doesn't start a program with a longer argument. */
+/**
+ * A longer system prompt is sent as input, because the operating system doesn't start a program with such a long
+ * argument.
+ */
 const MAX_ARGUMENT_BYTES = 120_000;
 
 export async function headlessArgs(systemPrompt: string, options: HeadlessOptions): Promise<string[]> {

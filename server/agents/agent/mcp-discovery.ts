@@ -19,8 +19,8 @@ const LIST_LIMIT_MS = 10_000;
 const REFRESH_AFTER_MS = 5 * 60_000;
 
 /**
- * What this process knows. `clearMcpCache` replaces the whole object, so that a lookup that is still running can't
- * bring back old servers.
+ * The MCP servers that this process knows. `clearMcpCache` replaces the whole object, so that a lookup that is still
+ * running can't bring back old servers.
  */
 interface Knowledge {
   servers?: McpServer[];
@@ -41,7 +41,7 @@ export async function listMcpServers(projectFolder?: string | null): Promise<Mcp
     known.lookup ??= lookUp(known, projectFolder).finally(() => {
       known.lookup = undefined;
     });
-    // If the update fails, the old list still counts.
+    // Ignore a failed update, because the old list is still usable. Without an old list, the caller gets the error.
     known.lookup.catch(() => undefined);
   }
   return known.servers ?? known.lookup ?? [];
@@ -102,7 +102,7 @@ export async function mcpServersInFiles(projectFolder?: string | null): Promise<
   return sorted(found.flat());
 }
 
-/** If several servers have the same name, the last one counts, as it does for the agent. */
+/** Sorts servers by name. If several have the same name, the last one counts, as it does for the agent. */
 function sorted(found: readonly [name: string, source: McpServerSource][]): McpServer[] {
   return [...new Map(found)]
     .map(([name, source]) => ({ name, source }))

@@ -31,7 +31,7 @@ export function cliMcpServerEntry(cli: CliInvocation, args: readonly string[]): 
   return Object.keys(cli.env).length > 0 ? { ...entry, env: { ...cli.env } } : entry;
 }
 
-/** Returns the entry for the board's server. Each session's agent gets its own. */
+/** Returns the entry for the board's server. Each session has its own, which knows the session and its card. */
 export function boardMcpServerEntry(
   cli: CliInvocation,
   { url, slug, sessionId, cardId }: { url: string; slug: string; sessionId: string; cardId?: string },

@@ -5,9 +5,9 @@ import { getShutInDir } from "../../store/paths.js";
 /** What a run without a terminal can use. */
 export interface RunTools {
   tools?: readonly string[];
-  /** Adds the user's own MCP servers. */
+  /** Whether the agent also gets the user's own MCP servers. */
   usersServers?: boolean;
-  /** Allows the skills in the working folder. */
+  /** Whether the agent can use the skills in its working folder. */
   appSkills?: boolean;
 }
 

@@ -92,7 +92,7 @@ export async function runStructuredAgentCall(
   jsonSchema: object,
   options?: CallOptions,
 ): Promise<unknown> {
-  // Cursor can't run without its tools, and the text here comes from strangers.
+  // Refuse Cursor, because it can't run without its tools, and the text here comes from strangers.
   if (agentId === "cursor") throw new AgentUnavailableError("Cursor cannot run unattended here", false);
   const args = [
     "-p",
@@ -130,7 +130,7 @@ export async function agentProcessRunner(
   signal?.throwIfAborted();
   const { end, stdout, stderr } = run;
   if (end === "not-started") throw new AgentUnavailableError(`${command} could not start: ${stderr}`, false);
-  // The server is stopping, so the caller must not ask again.
+  // The server is stopping. Report the agent as not started, so that the caller doesn't ask again.
   if (end === "aborted") throw new AgentUnavailableError(`${command} was stopped`, false);
   const { reason } = claudeAnswer(run);
   if (reason === undefined) return stdout;

@@ -6,11 +6,11 @@ import { extractJson, runHeadlessClaude } from "./headless-claude.js";
 
 /** What the agent is told about a repository. */
 export interface RepoFacts {
-  /** The name of its folder. */
+  /** The name of the repository's folder. */
   repo: string;
-  /** One line; may be empty. */
+  /** What the repository is, in one line. Empty if unknown. */
   describes: string;
-  /** The names of its first folders. */
+  /** The names of the first folders in the repository. */
   entries: string[];
 }
 

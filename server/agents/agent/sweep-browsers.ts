@@ -2,7 +2,7 @@ import { errorMessage, log, logWarning } from "../../lib/log.js";
 import type { TerminalManager } from "../terminal/terminal-manager.js";
 import { killOrphanedChromeProcesses } from "./browser-reset.js";
 
-/** An agent's browsers need a moment to notice that it's gone. */
+/** The time that browsers get to notice that their agent is gone, and to close by themselves. */
 const SWEEP_DELAY_MS = 1_500;
 
 /**

@@ -101,7 +101,10 @@ export async function removeTaskMcpConfig(taskId: string): Promise<void> {
   await rm(taskMcpConfigPath(taskId), { force: true }).catch(() => undefined);
 }
 
-/** Leaves out servers whose command this build doesn't have, because an agent waits for each of its servers. */
+/**
+ * Returns the MCP servers for a card's agent. Leaves out those whose command this build doesn't have, because an agent
+ * waits for each of its servers.
+ */
 async function serversOf(taskId: string, context: TaskMcpContext): Promise<[string, McpServerEntry][]> {
   const { slug, cli, marrowby, board, studio, rirorazServerPath } = context;
   const servers: [string, McpServerEntry][] = [];

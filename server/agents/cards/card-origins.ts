@@ -13,9 +13,9 @@ interface OriginRules {
   asks: boolean;
   /** When the card gets a Teamwork task, if the project wants one for each card. Null means never. */
   teamworkTask: "at once" | "soon" | null;
-  /** Runs on Claude if no agent was chosen, whatever this machine's default agent is. */
+  /** Whether the card runs on Claude if no agent was chosen, whatever this machine's default agent is. */
   isClaudes?: true;
-  /** No user is there who could allow the project's folder. */
+  /** Whether no user is there who could allow the project's folder. */
   isUnattended?: true;
 }
 
@@ -51,7 +51,7 @@ export const CARD_ORIGINS = {
   review: { ...BY_HAND, base: "main", teamworkTask: "soon", isUnattended: true },
   /** A request in Cowork, for a design or for a change to a live site. */
   request: OWN_PROJECT,
-  /** A chip contains instructions that others wrote. */
+  /** The agent asks before it acts, because a chip contains instructions that others wrote. */
   chip: { ...OWN_PROJECT, asks: true },
   /** A change to a live site that a client asked for. */
   siteComment: { ...OWN_PROJECT, asks: true },

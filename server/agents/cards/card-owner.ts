@@ -14,9 +14,9 @@ export function isSameOwner(one: CardOwner, other: CardOwner): boolean {
 }
 
 /**
- * Who has taken a card over from this machine. Null if nobody has. Compares the name on the card with those that this
- * machine wrote there, and asks no service, so that hooks can call this. Users can change an assignment from Teamwork
- * by hand, so only `sub` counts for those: each start writes it, and each change by hand clears it.
+ * Returns who has taken a card over from this machine. Null if nobody has. Compares the name on the card with those
+ * that this machine wrote there, and asks no service, so that hooks can call this. If Teamwork has assigned the card,
+ * only the account id (`sub`) counts: each start writes it, and changing the assignment by hand clears it.
  */
 export function takenOverBy(card: Named, takenAs: readonly CardOwner[] | null | undefined): CardOwner | null {
   const owner = ownerOf(card);
@@ -28,7 +28,7 @@ export function takenOverBy(card: Named, takenAs: readonly CardOwner[] | null | 
 
 /**
  * Returns the name of the colleague who has taken a card over. If Teamwork still assigns the card to this user, the
- * card shows this user's name, and the colleague's is unknown.
+ * card shows this user's name, and we don't know the colleague's. Then returns "Somebody else".
  */
 export async function nameOfOther(
   { teamwork }: Pick<AgentsContext, "teamwork">,

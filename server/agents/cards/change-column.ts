@@ -25,7 +25,7 @@ export interface ColumnChange {
   slug: ProjectSlug;
   cardId: string;
   toColumnId: string;
-  /** Set by the Focus session that works on the card. Nobody else may move the card then. */
+  /** Whether the request comes from the Focus session that works on the card. Nobody else may move such a card. */
   isFocus?: boolean;
 }
 
@@ -70,8 +70,8 @@ export async function changeColumn(
 }
 
 /**
- * Takes the card's lock, because the trash may be emptied at the same moment. That either deletes the card first, or
- * leaves it.
+ * Moves a card out of the trash. Holds the card's lock, because the trash may be emptied at the same moment. That
+ * either deletes the card first, or leaves it alone.
  */
 function takeOutOfTrash(board: BoardStore, cardId: string, columnId: string): Promise<void> {
   return withCardLock(cardId, async () => {

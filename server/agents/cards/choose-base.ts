@@ -31,7 +31,7 @@ export async function chooseBase(
   if (!project?.repoPath) return otherwise;
   const { repoPath } = project;
   try {
-    // If git is set up later, the card will use the branch that is checked out by then.
+    // Choose no branch. If git is set up later, the card will use the branch that is checked out by then.
     if ((await entryExists(repoPath)) && (await isWithoutGit(repoPath))) return "";
     if (machine && (await hasBranch(repoPath, machine, ["heads/", "remotes/", "remotes/*/"]))) return machine;
     // Only look for a local branch, because a remote may still have a "main" that nobody here works on.

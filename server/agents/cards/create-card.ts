@@ -56,7 +56,8 @@ export async function createCard(
     baseRef: card.baseRef?.trim() || (await chooseBase(ctx, project, origin)),
     dangerouslySkipPermissions: card.dangerouslySkipPermissions ?? !asks,
   };
-  // An earlier request may have created the card, and somebody may have worked on it since.
+  // An earlier request may have created the card, and somebody may have worked on it since. Then it must not be deleted
+  // if `complete` fails.
   const known =
     complete && wish !== undefined ? findCreatedCard(await board.getCards(), input, wish) : undefined;
   const made = await board.createCard(input, wish);
@@ -126,7 +127,10 @@ export async function columnForNewCard(
  */
 const TASK_LIMIT_MS = 2_500;
 
-/** One after another, because a batch would use up the number of requests that Teamwork allows per minute. */
+/**
+ * Creates these tasks one after another, because a batch would use up the number of requests that Teamwork allows per
+ * minute.
+ */
 const laterTasks = new KeyedQueue();
 
 interface Made {

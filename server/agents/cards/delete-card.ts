@@ -19,11 +19,14 @@ import { type CardPlace, endSession } from "./trash-card.js";
 const OPEN_STATES: readonly SessionState[] = ["running", "review", "paused"];
 
 interface Deletion {
-  /** The card is on another board now, so nobody will continue its session here. */
+  /** Whether the card is on another board now, so that nobody will continue its session here. */
   isMoved?: boolean;
 }
 
-/** Deletes a card permanently. Throws if its session is open, or if somebody works on it on another machine. */
+/**
+ * Deletes a card permanently. Throws if somebody works on it on another machine, or if its session is open, unless the
+ * card is in the trash or was moved to another board.
+ */
 export async function deleteCard(
   ctx: AgentsContext,
   card: CardPlace,
@@ -53,7 +56,7 @@ async function deleteLockedCard(
   if (card) inBackground("board", `the run's files of ${cardId} stay`, removeChipFiles(ctx, card));
 }
 
-/** What emptying the trash would leave, or delete for good. */
+/** The cards that emptying the trash would leave, and those whose work it would delete for good. */
 export interface TrashWork {
   /** Cards that stay, because somebody works on them on another machine. */
   elsewhere: { title: string; owner: string }[];

@@ -23,13 +23,13 @@ export interface DoneCard {
 }
 
 interface Completion {
-  /** The commits that were merged. Null if they still have to be read. */
+  /** The commits that were merged. Null if they still have to be read. Undefined if nobody needs them. */
   commits: BranchCommit[] | undefined | null;
   /** Whether to update the card's Teamwork task. */
   tellsTeamwork: boolean;
 }
 
-/** Moves a completed card to Done. */
+/** Moves a completed card to Done, and does everything that follows from that. */
 export async function reachDone(ctx: AgentsContext, done: DoneCard, completion: Completion): Promise<void> {
   const move = () => wholeBoard(done.board).moveCard(done.cardId, DONE_COLUMN);
   await move().catch((error: unknown) => {
@@ -59,7 +59,7 @@ export function followDone(
   autoAdvanceDependents(ctx, slug, cardId);
 }
 
-/** Reads the card again, because it may have got its Teamwork task in the meantime. */
+/** Updates the card's Teamwork task. Reads the card again first, because it may have got that task in the meantime. */
 async function updateTeamworkTask(
   ctx: AgentsContext,
   slug: string,

@@ -25,7 +25,7 @@ export interface Taking {
 
 /**
  * Names this machine's user on a card. That name is the only record of whose work a shared card is. Also moves the card
- * to In Progress if its agent has something to do. Call this first, because creating the worktree takes a while.
+ * to In Progress if its agent has something to do. Call this before creating the worktree, because that takes a while.
  */
 export async function takeCard(
   ctx: Pick<AgentsContext, "getCloudConfig">,

@@ -39,14 +39,14 @@ async function trashLockedCard(ctx: AgentsContext, { slug, cardId }: CardPlace):
     inBackground("board", `${cardId} is missing in the project's history`, noted);
   }
   inBackground("board", `emulator of ${cardId}`, stopCardEmulator(cardId));
-  // This file contains keys, and resuming the card writes it again.
+  // Delete this file, because it contains keys. Resuming the card writes it again.
   await removeTaskMcpConfig(cardId);
   sweepBrowsersSoon(ctx.terminalManager, cardId, "trash");
 }
 
 /**
- * If an issue was imported again, its new card waits for the old one. Nobody will finish that now, so let the new card
- * start.
+ * If an issue was imported again, its new card waits for the old one. Nobody will finish the old card once it is in the
+ * trash, so let the new one start.
  */
 async function releaseSuccessor(board: ProjectBoard, cardId: string): Promise<void> {
   const waiting = (await board.getDependencies()).filter(({ from }) => from === cardId);

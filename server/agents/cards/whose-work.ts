@@ -11,7 +11,7 @@ import { nameHere } from "./write-owner.js";
 interface OthersWork<Kind> {
   kind: Kind;
   owner: string;
-  /** This machine's user has started the card on another machine. */
+  /** Whether the owner is this machine's user, who has started the card on another machine. */
   isThisPerson: boolean;
 }
 
@@ -57,7 +57,8 @@ async function isOthersNow(
   known: { takenAs?: readonly CardOwner[] | undefined } | null,
   isPersonKnown: boolean,
 ): Promise<boolean> {
-  // A folder without a session may be left from a failed start.
+  // A folder without a session may be left from a failed start. Then the card only counts as this user's if Teamwork
+  // assigns it to them.
   if (!known) return !(await isResponsible(ctx, card));
   if (known.takenAs) return takenOverBy(card, known.takenAs) !== null;
   // Older sessions have no record of the names. Then the card only counts as a colleague's if the team cloud knows this

@@ -76,8 +76,8 @@ export function writeName(
 }
 
 /**
- * Waits only briefly for the team cloud. Nobody else reads the names on a local board, so its agents shouldn't have to
- * wait.
+ * Returns the user's name from the team cloud, but waits only briefly for it. Nobody else reads the names on a local
+ * board, so its agents shouldn't have to wait.
  */
 async function nameSoon(cloud: CloudAccess | null): Promise<{ owner: CardOwner | null; isSure: boolean }> {
   const owner = cloud && (await Promise.race([tokenOwner(cloud), wait(LATER_FIRST_MS).then(() => null)]));

@@ -377,7 +377,7 @@ describe("a merge that is stopped", () => {
     });
     expect(await stateOf(place, id)).toEqual(["review", "review"]);
     await git(folder, "checkout", "--quiet", "-b", "next");
-    // Not pushed, because nobody said that this branch may leave the machine.
+    // The branch isn't pushed, because the user hasn't said that it may leave the machine.
     const merged = [{ branch: "next", goneBase: "topic" }];
     expect(await approveCard(ctx, slug, id)).toEqual({ ok: true, merged });
     expect(await git(folder, "show", "next:a.txt")).toBe("one\nmine");

@@ -341,7 +341,7 @@ it("asks about changes since the merge, and offers a command for a base that has
     files: ["b.txt"],
     message: "b.txt has changed since this card's work was merged.",
   });
-  // Left by an earlier drift.
+  // An earlier drift may have left this branch, so the command has to use another name.
   await git(folder, "branch", "main-before");
   const before = "main-before-2";
   const drift = { theirs: "origin/main", commits: 1, folder, isCheckedOut: true, before };

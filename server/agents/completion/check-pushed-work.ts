@@ -10,12 +10,13 @@ import { setCompletionStep } from "./progress.js";
 /** What happened to a card's pushed work, by repository. */
 export type PushedWorkStatuses = ReadonlyMap<CardRepository["repo"], PushedWorkStatus>;
 
-/** Not longer, because the user waits for the completion in the meantime. */
+/** Must not be longer, because the user waits for the completion in the meantime. */
 const STATUS_TIMEOUT_MS = 20_000;
 
 /**
  * Checks what happened to a card's pushed work, for example in a pull request. Work that was merged there must not be
- * merged again. Returns at once if nothing was pushed.
+ * merged again. Blocks the completion while a pull request is open, unless the project pushes completed work. Returns
+ * at once if nothing was pushed.
  */
 export async function checkPushedWork(
   { cardId, project, sessions }: SessionContext,
@@ -41,7 +42,8 @@ export async function checkPushedWork(
       if (fate) fates.set(repo, fate);
     }),
   );
-  // Pushing the base brings the work to the team, and the host then counts the pull request as merged.
+  // If the project pushes completed work, don't ask about open pull requests. Pushing the base brings the work to the
+  // team, and the host then counts them as merged.
   if (project.pushOnComplete) return fates;
   const there = (await withWorktree(work)).map(({ repo }) => repo);
   const waiting = sentUp.filter(({ repo }) => there.includes(repo) && fates.get(repo)?.openRequest);

@@ -26,7 +26,7 @@ export async function retargetDependents(
   card: Readonly<Card>,
   merged: readonly MergedWork[] = [],
 ): Promise<void> {
-  // Designs are published from their branch, which is kept.
+  // The branch of a design is kept, so other cards can stay based on it.
   if (card.baseRef === DESIGN_BASE_BRANCH) return;
   const bases = new Map(Object.entries(card.repoBaseRefs ?? {}));
   const next = (ref: string, repo?: string) => {

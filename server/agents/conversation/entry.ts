@@ -41,14 +41,14 @@ export interface ConversationEntry {
   at: string;
   /** The agent's working folder at that time. */
   folder: string | null;
-  /** Written by the agent's program in the user's name. */
+  /** Whether the agent's program wrote this in the user's name. */
   isMeta: boolean;
-  /** A summary that replaces everything before it. */
+  /** Whether this is a summary that replaces everything before it. */
   isSummary: boolean;
-  /** Belongs to a subagent. */
+  /** Whether this belongs to a subagent. */
   isSidechain: boolean;
   use: AnswerUse | null;
-  /** How long the turn took that ended here. */
+  /** If a turn ended with this entry, how long the turn took. Null otherwise. */
   turnMs: number | null;
   /** The cost of the whole conversation so far. */
   totalCostUsd: number | null;
@@ -90,7 +90,7 @@ function withoutPictures(line: string): string {
     const begin = line.indexOf(PICTURE_BEGINS, at) + PICTURE_BEGINS.length;
     const end = begin < PICTURE_BEGINS.length ? -1 : line.indexOf('"', begin);
     if (end < 0) return kept + line.slice(at);
-    // Keep the text up to an escaped quote. Pictures contain none, so it can't be one.
+    // If the quote is escaped, the text before it isn't a picture, so keep it.
     kept += line.slice(at, line[end - 1] === "\\" ? end : begin);
     at = end;
   }

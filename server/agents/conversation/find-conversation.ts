@@ -16,7 +16,8 @@ export async function agentProjectDir(workspace: string): Promise<string> {
 }
 
 /**
- * Where conversations were found, because pages ask for them all the time, and searching means reading many folders.
+ * Remembers where conversations were found, because pages ask for them all the time, and searching means reading many
+ * folders.
  */
 const knownFiles = new Map<string, string>();
 
@@ -64,7 +65,7 @@ export async function agentTranscriptPath(session: {
 }
 
 export interface Conversation {
-  /** The id that the agent gave it. */
+  /** The id that the agent gave the conversation. */
   id: string;
   path: string;
   createdAtMs: number;
@@ -86,7 +87,7 @@ export async function conversationsIn(folder: string): Promise<Conversation[]> {
       const stats = await stat(path).catch(() => null);
       if (!stats?.isFile()) return [];
       const changedAtMs = stats.mtimeMs;
-      // Not every file system stores when a file was created. Then use the time of its last change.
+      // If the file system doesn't store when a file was created, use the time of its last change.
       return [
         {
           id: name.slice(0, -ENDING.length),
@@ -108,7 +109,10 @@ export async function newestConversation(workspace: string): Promise<Conversatio
   );
 }
 
-/** The file system's clock may be slightly behind ours. */
+/**
+ * Subtract this from a start time before comparing it with the times of files, because the file system's clock may be
+ * slightly behind ours.
+ */
 export const START_SLACK_MS = 1_000;
 
 /** Returns the only conversation that started after a session. Null if there are several or none. */
@@ -136,7 +140,8 @@ export async function claudeSessionIdOf(
     if (conversation) await sessions.setClaudeSession(taskId, conversation.id);
     return conversation?.id ?? null;
   } catch {
-    // A session also works without this id, but its conversation may then be confused with others in the folder.
+    // Don't fail, because a session also works without this id. But its conversation may then be confused with others
+    // in the folder.
     return null;
   }
 }

@@ -24,8 +24,8 @@ export async function moveConversation(
 }
 
 /**
- * Moves the folder that is named after the conversation. The agent stores what its subagents said and long tool results
- * there.
+ * Moves the folder that is named after the conversation. In it, the agent stores long tool results and what its
+ * subagents said.
  */
 async function moveAttachments(attachments: string, folder: string): Promise<void> {
   if (!(await isFolder(attachments))) return;

@@ -7,9 +7,9 @@ import { firstEntries } from "./read-entries.js";
 /**
  * Returns the ids of the conversations that may continue an earlier one. After /clear the agent writes to a new file,
  * and some versions do so whenever a conversation is resumed, but no file names its successor.
- * These candidates were created in the same folder since the old file last grew, and start with the same messages or
- * with /clear. Other conversations in the folder can also start with /clear, so only use the candidates if you know
- * that the agent has left the old conversation.
+ * These candidates were created in the same folder since the earlier file last grew. They start with the same messages,
+ * or with /clear if `orCleared` is true. Other conversations in the folder can also start with /clear, so only use the
+ * candidates if you know that the agent has left the earlier conversation.
  */
 export async function successorsOf(transcript: string, { orCleared = true } = {}): Promise<string[]> {
   const earlier = await stat(transcript).catch(() => null);
@@ -24,7 +24,10 @@ export async function successorsOf(transcript: string, { orCleared = true } = {}
   return newer.filter((_, at) => goOn[at]).map(({ id }) => id);
 }
 
-/** Checks whether a workspace's conversation continues an earlier one. */
+/**
+ * Checks whether a workspace's conversation may continue an earlier one, because it starts with the same messages or
+ * with /clear.
+ */
 export async function isSuccessor(workspace: string, earlierId: string, id: string): Promise<boolean> {
   const transcript = await findInWorkspace(workspace, id);
   if (!transcript) return false;

@@ -3,11 +3,11 @@ import type { FileHandle } from "node:fs/promises";
 const LINE_FEED = 0x0a;
 
 export interface WholeLines {
-  /** Without the last line feed. */
+  /** The lines, without the last line feed. */
   text: string;
   /**
-   * The position after these lines, in bytes of the file. The text's length can't tell, because it differs if the file
-   * is damaged.
+   * The position after these lines, in bytes of the file. The text's length isn't enough to calculate it, because that
+   * differs if the file is damaged.
    */
   next: number;
 }

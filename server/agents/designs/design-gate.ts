@@ -7,7 +7,10 @@ import type { StoreContext } from "../../store/context.js";
 /** Shown for a design whose worktree has an unfinished merge. */
 export const MERGE_UNFINISHED = "The card's agent has not finished merging two versions.";
 
-/** Throws if a card's published design isn't stored in a repository yet, or its live site doesn't have it yet. */
+/**
+ * Throws if a design's card can't be closed yet, because what it has published isn't in a repository or on its live
+ * site.
+ */
 export async function assertDesignCardClosable(
   ctx: Pick<StoreContext, "registry" | "getBoardManager">,
   slug: string,

@@ -95,7 +95,7 @@ export class DevServerRun {
     if (server.pid !== undefined) void this.findAddress(server.pid, found.expectedUrl);
   }
 
-  /** Returns whether the run can continue. */
+  /** Installs the project's dependencies. Returns whether the run can continue. */
   private async install(command: string, folder: string): Promise<boolean> {
     this.state.status = "installing";
     appendToLog(this.state.log, [`$ ${command}`]);
@@ -121,7 +121,10 @@ export class DevServerRun {
     }
   }
 
-  /** Searches for the server's address by its ports, because many servers don't print it, or only later. */
+  /**
+   * Searches for the server's address by its ports, because many servers don't print it, or only later. At the time
+   * limit, uses the agent's guess or a foreign address from the output.
+   */
   private async findAddress(pid: number, expectedUrl: string | null): Promise<void> {
     const { state, times } = this;
     const deadline = Date.now() + times.searchMs;

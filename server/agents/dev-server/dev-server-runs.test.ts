@@ -6,7 +6,10 @@ import { afterEach, beforeEach, expect, it } from "vitest";
 import { agentEvent, filePlace, git, makeRepo, steerAgent } from "../../../test/bench/index.js";
 import { DevServerRuns } from "./dev-server-runs.js";
 
-/** The child serves, ignores SIGTERM and prints its address in two pieces. Its parent only waits for it. */
+/**
+ * A dev server whose child process serves, ignores SIGTERM and prints its address in two pieces. The parent process
+ * only waits for it.
+ */
 const DEV_SERVER = {
   "dev.mjs": `import { spawn } from "node:child_process";
     spawn(process.execPath, ["serve.mjs"], { stdio: "inherit" });`,
@@ -36,7 +39,7 @@ beforeEach(async () => {
 
 const propose = (answer: object) => steerAgent(place.agentDir, { printAnswers: [{ answer }] });
 
-/** By default, only the server's own output contains its address. */
+/** With the default times, only the server's own output can show its address. */
 function openRuns(times = { searchMs: 60_000, pollMs: 60_000 }) {
   const runs = new DevServerRuns(times);
   open = runs;

@@ -24,7 +24,7 @@ export class DevServerRuns {
     return run.begin();
   }
 
-  /** Resolves when none of the run's processes is left. Null if there was no run. */
+  /** Stops a project's run. Resolves when none of its processes is left. Null if there was no run. */
   async stop(projectId: string): Promise<ProjectRunState | null> {
     const run = this.runs.get(projectId);
     if (!run) return null;

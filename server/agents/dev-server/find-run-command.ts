@@ -5,7 +5,7 @@ import { extractJson, runHeadlessClaude } from "../agent/headless-claude.js";
 export interface RunCommand {
   command: string;
   expectedUrl: string | null;
-  /** Installs the project's dependencies. Null if they aren't missing. */
+  /** The command that installs the project's dependencies. Null if none are missing. */
   install: string | null;
 }
 

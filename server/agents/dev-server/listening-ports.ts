@@ -16,7 +16,7 @@ const logUnavailable = once(() => {
 
 /**
  * Returns the address with the lowest port on which a process or its children accept connections. Null if there is
- * none.
+ * none, and always on Windows.
  */
 export async function detectUrlFromPorts(pid: number): Promise<string | null> {
   if (process.platform === "win32") {

@@ -22,7 +22,7 @@ async function startRun(
 const { procedure } = createProcedureKit<AgentsContext>();
 const project = z.object({ slug: projectSlug });
 
-/** Part of the `project` procedures. */
+/** The `project` procedures for the dev server. */
 export const runProcedures = {
   runStart: procedure
     .input(project.extend({ branch: z.string().min(1) }))

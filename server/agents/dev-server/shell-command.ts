@@ -7,7 +7,7 @@ import { LineReader } from "./run-state.js";
 export interface CommandEnd {
   /** Null if a signal ended the command, or if it didn't start. */
   code: number | null;
-  /** Why it didn't start. */
+  /** Why the command didn't start. */
   error?: string;
 }
 
@@ -21,7 +21,7 @@ export interface ShellCommand {
 
 /** How long the processes have to end by themselves before they are killed. */
 const KILL_GRACE_MS = 3_000;
-/** How often to search for processes, because new ones may start while the others are being stopped. */
+/** How many times to search for processes to stop, because new ones may start while the others are being stopped. */
 const SWEEPS = 3;
 
 /** Runs a command line of the user's project in the system's shell, in its own process group. */

@@ -2,7 +2,7 @@ import { withoutRepoSelectors } from "../../lib/git-environment.js";
 
 interface EnvironmentOptions {
   env?: NodeJS.ProcessEnv;
-  /** Keeps `GIT_DIR` and similar variables, for repositories that are selected with them. */
+  /** Whether to keep `GIT_DIR` and similar variables, which select a repository. */
   keepSelectors?: boolean;
   prompt?: boolean;
 }
@@ -27,8 +27,8 @@ export function gitEnvironment(
 }
 
 /**
- * We parse git's messages, so they must be English, and only `LC_ALL` overrides all other settings. But commit hooks
- * are the user's own programs and need the user's locale.
+ * Returns the variable that makes git's messages English, because we parse them. Only `LC_ALL` overrides all other
+ * settings. `git commit` keeps the user's locale, because it runs the user's own programs as hooks.
  */
 export function languageFor(args: readonly string[]): { LC_ALL?: string } {
   return commandOf(args) === "commit" ? {} : { LC_ALL: "C" };

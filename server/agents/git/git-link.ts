@@ -8,9 +8,9 @@ export const GIT_LINK_REFUSAL = "This workspace's git link was changed. Git won'
 const LINK_PREFIX = "gitdir: ";
 
 /**
- * Refuses a workspace whose `.git` has been redirected into the workspace itself or into the folder of chip runs. An
- * agent can write there, and could give git its own settings. Synchronous, since these few file lookups finish sooner
- * than asynchronous ones would start.
+ * Throws if a workspace's `.git` is malformed, or redirected into the workspace itself or into the folder of chip runs.
+ * An agent can write there, and could make git use dangerous settings. Synchronous, because these few file lookups
+ * finish sooner than asynchronous ones would start.
  */
 export function assertGitLinkIntact(folder: string): void {
   const top = foldersUpwards(resolve(folder)).find((path) => tryStat(join(path, ".git"), lstatSync));

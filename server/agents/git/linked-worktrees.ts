@@ -21,7 +21,7 @@ export interface WorktreeRecord {
 }
 
 /**
- * The records of a repository's linked worktrees, whether those exist or not. Reads git's own files, because running
+ * Returns the records of a repository's linked worktrees, even of deleted ones. Reads git's own files, because running
  * git in every project would take too long.
  */
 export async function worktreeRecords(
@@ -40,7 +40,7 @@ export async function worktreeRecords(
   return (await Promise.all(links)).flat();
 }
 
-/** The folders of a repository's linked worktrees. */
+/** Returns the folders of a repository's linked worktrees, even of deleted ones. */
 export async function linkedWorktrees(repo: string): Promise<string[]> {
   return (await worktreeRecords(repo)).map(({ path }) => path);
 }

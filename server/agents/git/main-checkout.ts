@@ -4,8 +4,8 @@ import { foldersUpwards } from "../../lib/paths-inside.js";
 import { readRegularFile } from "../../store/trust/regular-file.js";
 
 /**
- * For a path in a linked worktree, the same path in the repository's main checkout, which may not exist there; null for
- * any other. A worktree's `.git` file says which checkout it belongs to.
+ * Converts a path in a linked worktree to the same path in the repository's main checkout, where it may not exist. Null
+ * if the path isn't in a linked worktree. A worktree's `.git` file says which checkout it belongs to.
  */
 export async function mainCheckoutOf(path: string): Promise<string | null> {
   const wanted = resolve(path);

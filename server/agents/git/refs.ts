@@ -3,7 +3,10 @@ import { basename, dirname, join, resolve } from "node:path";
 import { findRepository } from "../../store/trust/git-scan/git-folders.js";
 import { gitFind } from "./run-git.js";
 
-/** The branch for published designs. It is never synced with a remote, and no card is merged into it. */
+/**
+ * The branch from which design cards start. It always stays at the same commit, so it is never synced with a remote,
+ * and no card is merged into it.
+ */
 export const DESIGN_BASE_BRANCH = "dna-base";
 
 /** The repository's remotes in git's order. */
@@ -85,8 +88,8 @@ export async function listWorktrees(repo: string): Promise<RegisteredWorktree[]>
 }
 
 /**
- * The folder of a checkout that git has listed. After `init --separate-git-dir`, git lists its own folder instead,
- * where nothing can be merged.
+ * Returns the folder with the files of a checkout that git has listed. After `init --separate-git-dir`, git lists the
+ * folder with its own data instead, where nothing can be merged.
  */
 export async function checkoutAt(repo: string, path: string): Promise<string> {
   const { top, folders } = await findRepository(resolve(repo));

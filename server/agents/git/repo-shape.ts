@@ -40,8 +40,8 @@ export async function keepingOf(folder: string): Promise<Keeping> {
 }
 
 /**
- * Finds a parent folder by the path that the user chose, which may contain symlinks. Projects are identified by that
- * path.
+ * Returns the path of the parent folder `top` as the user would write it, with the symlinks in `folder`. Projects are
+ * identified by the path that the user chose.
  */
 async function asReached(folder: string, top: string): Promise<string> {
   for (const above of foldersUpwards(folder)) if ((await realPathOf(above)) === top) return above;
@@ -76,8 +76,8 @@ export async function hasCommits(repo: string): Promise<boolean> {
 }
 
 /**
- * Why no card of a project can have a worktree. Null if they can, or if the project's folder is missing, for example
- * because its disk isn't connected.
+ * Returns why no card of a project can have a worktree. Null if cards can have one, or if the project's folder is
+ * missing, for example because its disk isn't connected.
  */
 export async function worktreeObstacle(folder: string): Promise<string | null> {
   const { kind } = await repoShape(folder);

@@ -2,7 +2,7 @@ import { mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 
-/** Provides a temporary path for a separate index file. */
+/** Calls `use` with the path for a temporary index file, and deletes that file afterwards. */
 export async function withTemporaryIndex<Result>(
   use: (indexFile: string) => Promise<Result>,
 ): Promise<Result> {

@@ -5,8 +5,8 @@ const PATIENCE_MS = 60_000;
 const RECHECK_AFTER_MS = 100;
 
 /**
- * Waits until a git process has exited, which `isIt` recognises by its arguments. Git keeps running when the server
- * that started it is killed, so wait for it before cleaning up.
+ * Waits until the git process that `isIt` recognises by its arguments has exited. Throws if that takes too long. Call
+ * this before cleaning up after a killed server, because git keeps running without it.
  */
 export async function waitForGitToExit(place: string, isIt: (args: string) => boolean): Promise<void> {
   const isAtWork = async () => {

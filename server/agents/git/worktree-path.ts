@@ -28,8 +28,8 @@ export async function cardWorktreeDir(
 }
 
 /**
- * The folder of the card that a worktree belongs to, which may contain several worktrees. Null if the worktree isn't in
- * the folder of all cards. Its name proves nothing, because users choose the names of their own worktrees.
+ * Returns the folder of the card that a worktree belongs to, which may contain several worktrees. Null if the worktree
+ * isn't in the folder of all cards. Only the location counts, because users choose the names of their own worktrees.
  */
 export async function cardFolderOf(
   worktree: string,

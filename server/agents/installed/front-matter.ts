@@ -1,5 +1,5 @@
 const FIELD = /^\s*([\w-]+)\s*:(.*)$/;
-/** Matches a field whose value is on the lines below it, such as `>-`. */
+/** Matches the mark of a value that is on the lines below its field, such as `>-`. */
 const BLOCK = /^[|>][-+\d]*(?:\s+#.*)?$/;
 
 /**

@@ -8,7 +8,7 @@ import { installedNames } from "./installed-names.js";
 import { installedPlugins } from "./plugins.js";
 
 export interface AgentSkillEntry {
-  /** The folder's name. A plugin's skill starts with the plugin's name: "plugin:skill". */
+  /** The name of the skill's folder. A plugin's skill has the plugin's name in front: "plugin:skill". */
   id: string;
   name: string;
   source: "user" | "project" | "plugin" | "bundled";
@@ -20,7 +20,7 @@ type Origin = Pick<AgentSkillEntry, "source" | "plugin">;
 
 const MAX_PARENTS = 64;
 
-/** Returns the skills that an agent has in a folder. If two have the same id, the closer one counts. */
+/** Returns the skills that an agent has in a folder. If two have the same id, the one closer to the folder counts. */
 export async function listAgentSkills(folder?: string | null): Promise<AgentSkillEntry[]> {
   const plugins = await installedPlugins();
   const lists = await Promise.all([

@@ -10,7 +10,7 @@ interface BugLog {
   fields: Record<string, unknown>;
 }
 
-/** Null if the text isn't a bug log. If it counted as an empty one, its rows would be lost. */
+/** Parses a bug log. Null if the text isn't one, because treating it as an empty log would lose its rows. */
 function parseBugLog(text: string): BugLog | null {
   const fields = parseJson(text);
   if (!isObject(fields)) return null;
@@ -20,7 +20,10 @@ function parseBugLog(text: string): BugLog | null {
 
 type Slices = ReturnType<typeof threadSlices>;
 
-/** Parses both logs and pauses after each, so that other work can run. A team's log has thousands of rows. */
+/**
+ * Parses both logs. Lets other work run after each one, because a team's log has thousands of rows. Null if either log
+ * is damaged.
+ */
 async function parseBoth(a: string, b: string, slices: Slices): Promise<[BugLog, BugLog] | null> {
   const left = parseBugLog(a);
   await slices.next();
@@ -30,8 +33,8 @@ async function parseBoth(a: string, b: string, slices: Slices): Promise<[BugLog,
 }
 
 /**
- * Merges two logs: keeps each row once and cleans it, in an order that is the same on every machine. Null if either log
- * is damaged.
+ * Merges two logs: keeps each row once, removes noise, and sorts the rows so that every machine gets the same text.
+ * Null if either log is damaged.
  */
 export async function mergeBugLog(a: string, b: string, now = new Date()): Promise<string | null> {
   const slices = threadSlices();
@@ -63,8 +66,8 @@ function withWholeOccurrences(row: BugLogRow): BugLogRow {
 }
 
 /**
- * Returns the row that was seen last. If both were seen at the same time, returns the one with more text. The result
- * doesn't depend on which side a row comes from.
+ * Returns the row that was seen last, or the one with more text if both were seen at the same time. It gets the higher
+ * count of both. The result doesn't depend on which side a row comes from.
  */
 function pickRow(known: BugLogRow, other: BugLogRow): BugLogRow {
   const rows = [known, other];

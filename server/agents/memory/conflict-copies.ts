@@ -6,9 +6,9 @@ const MEMORY_FOLDER = ".skerrow";
 
 /** A copy that the memory sync saved next to a file because both sides had changed it. */
 export interface ConflictCopy {
-  /** Starts with ".skerrow/". */
+  /** The copy's path in the repository. Starts with ".skerrow/". */
   relPath: string;
-  /** The repository's name for the user. */
+  /** The name that the user sees for the repository. */
   label: string;
   absPath: string;
   mtimeMs: number;

@@ -19,16 +19,17 @@ interface Draft {
 const draftPath = (folder: string) => join(getSyncWrittenDir(folder), ".draft.json");
 
 /**
- * Records a draft of the instructions. Since nobody asked for it, it doesn't count as work until somebody changes it.
+ * Records a draft of the instructions. Since nobody asked for the draft, it doesn't count as work until a user or an
+ * agent changes it.
  */
 export async function noteDraft(folder: string, text: string): Promise<void> {
   await writeJsonFile(draftPath(await realPathOf(folder)), { sha256: digestOf(text) } satisfies Draft);
 }
 
 /**
- * Runs a change of a checkout without the CLAUDE.md files that are in its way. Only removes those that nobody has
- * written there: drafts, and files that the team's memory brought. Restores them afterwards, unless the change created
- * other files in their place. Returns null without running the change if there are none.
+ * Runs a change of a checkout, such as a merge, without the CLAUDE.md files that prevent it. Only removes drafts and
+ * files that the team's memory brought, and restores them afterwards, unless the change created other files in their
+ * place. Returns null without running the change if there are none to remove.
  */
 export async function withoutDrafts<T>(
   checkout: string,

@@ -48,7 +48,7 @@ function uniteEntries(theirs: string[], ours: string[]): string[] {
   return [...united.values()].map((lines) => lines.join("\n").trimEnd());
 }
 
-/** Returns each entry's lines, by its trimmed first line. */
+/** Returns the lines of each entry, by the entry's trimmed first line. */
 function splitEntries(lines: string[]): Map<string, string[]> {
   const entries = new Map<string, string[]>();
   let open: string[] | null = null;
@@ -67,7 +67,7 @@ function splitEntries(lines: string[]): Map<string, string[]> {
   return entries;
 }
 
-/** Returns the lines, followed by those of the others that are new. */
+/** Returns `lines`, followed by those of `others` that it doesn't contain yet. */
 function withNewLines(lines: string[], others: string[]): string[] {
   const known = new Set(lines.map((line) => line.trim()));
   const added: string[] = [];

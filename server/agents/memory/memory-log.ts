@@ -1,7 +1,7 @@
 interface MemoryLog {
   /** The text above the first table. */
   preamble: string[];
-  /** By heading. Rows above any heading are under "". */
+  /** The tables, by the heading above them. Rows above any heading are under "". */
   sections: Sections;
 }
 
@@ -82,7 +82,8 @@ function sectionOf(sections: Sections, heading: string): Section {
 }
 
 /**
- * Sets the head of a table that has none. The first line of a second head may be an ordinary row, so it's kept as one.
+ * Sets the table's head if it has none. Otherwise keeps the first line of a different head as a row, because it may be
+ * one.
  */
 function addHead(section: Section, head: string[]): void {
   const [names = ""] = head;
@@ -113,8 +114,8 @@ function uniteSections(parts: Iterable<[string, Section]>, preamble: ReadonlySet
 }
 
 /**
- * Sorts by text first, so that every machine gets the same result. Rows without a time can't be ordered consistently
- * among the others, so the second sort depends on the order before it.
+ * Sorts rows by time. Sorts them by text before that, because rows without a time have no clear position among the
+ * others, and every machine must get the same order.
  */
 function inTimeOrder(rows: Iterable<string>): string[] {
   return [...rows].sort(compareNames).sort((a, b) => {

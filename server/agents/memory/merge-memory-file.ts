@@ -9,7 +9,7 @@ export async function mergeMemoryFile(path: string, a: string, b: string): Promi
   return guardMergeResult(await mergeByFormat(basename(path.replaceAll("\\", "/")), a, b), a, b);
 }
 
-/** Returns null if a merge would empty a file that had content. */
+/** Returns the result of a merge. Null if the merge failed, or would empty a file that had content. */
 export function guardMergeResult(result: string | null, a: string, b: string): string | null {
   return result !== null && !result.trim() && (a + b).trim() ? null : result;
 }

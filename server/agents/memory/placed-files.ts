@@ -18,7 +18,10 @@ interface Placed {
   times: string;
 }
 
-/** Stored in the data directory, because other processes remove worktrees, too. */
+/**
+ * The files that Plenara has put into a folder. Stored in the data directory, because other processes remove worktrees,
+ * too.
+ */
 interface PlacedFiles {
   /** The path as the caller gave it. Its real path can't be found while a disk isn't connected. */
   folder: string;
@@ -39,15 +42,15 @@ interface NoteOptions {
 }
 
 /**
- * Records files that Plenara has put into a card's folder. They don't count as work until somebody changes them. Call
- * this once the files are complete.
+ * Records files that Plenara has put into a card's folder. They don't count as work until a user or an agent changes
+ * them. Call this once the files are complete.
  */
 export async function notePlaced(
   workspace: string,
   files: readonly string[],
   { digests = new Map(), insteadOf }: NoteOptions = {},
 ): Promise<void> {
-  // The main checkout is never removed, and all of its files are the user's.
+  // Record nothing in the main checkout, because it's never removed and all of its files are the user's.
   if (files.length === 0 || (await isMainCheckout(workspace))) return;
   const folder = await realPathOf(workspace);
   const placed = await mapInParallel(files, FILES_AT_ONCE, async (path) => {

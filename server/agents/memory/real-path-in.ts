@@ -40,7 +40,7 @@ export function realPathFinder(workspace: string): (path: string) => Promise<Rea
     const stats = await lstat(join(workspace, path), { bigint: true }).catch((error: unknown) =>
       isMissing(error) ? null : undefined,
     );
-    // It's a link, or can't be read.
+    // Resolve the whole path if the file is a link or can't be read. For other files, resolving the folder is enough.
     if (stats === undefined || stats?.isSymbolicLink()) {
       const place = await realPathIn(workspace, path);
       return place === null ? null : { path: place, stats: null };

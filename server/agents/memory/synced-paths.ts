@@ -2,7 +2,7 @@ import { resolve } from "node:path";
 import { isInside } from "../../lib/paths-inside.js";
 import { isConflictName } from "./conflict-name.js";
 
-/** Synced for every project, even if they don't exist yet. */
+/** Files that are synced for every project, even if they don't exist yet. */
 export const CORE_BRAIN_FILES = [
   ".skerrow/voxbury.md",
   ".skerrow/memory.md",
@@ -38,8 +38,8 @@ export function isNamedByProject(path: string, extraPaths: readonly string[]): b
 }
 
 /**
- * Checks whether a file is a CLAUDE.md that the project doesn't list itself. Agents follow such a file wherever it is,
- * and many libraries have one.
+ * Checks whether a file is a CLAUDE.md that the project doesn't list itself. The sync is careful with such a file,
+ * because agents follow it wherever it is, and many libraries have one.
  */
 export function areInstructions(path: string, extraPaths: readonly string[]): boolean {
   return lastSegment(withSlashes(path)) === "CLAUDE.md" && !isNamedByProject(path, extraPaths);
@@ -69,7 +69,7 @@ export function isBugLogPath(path: string): boolean {
   return BUGLOG_PATHS.some((end) => withSlashes(path).endsWith(end));
 }
 
-/** Checks whether to create a file in a workspace that only the cloud has. */
+/** Checks whether the memory sync may create a file in a workspace if only the cloud has it. */
 export function mayMaterializeRemoteOnly(
   key: string,
   { skerrowDirExists, buglogDirExists }: { skerrowDirExists: boolean; buglogDirExists: boolean },

@@ -23,7 +23,7 @@ export interface SyncedWorkspace {
   /** When the folder was created. This distinguishes it from a later folder at the same path. */
   bornAt: string;
   syncExtra: string[];
-  /** The paths of files that the sync created there. */
+  /** The paths of the files that the sync created in the workspace. */
   made: string[];
   /** Path prefixes that are being cleared, where the sync must not write. "" means the whole workspace. */
   closed: string[];
@@ -46,7 +46,10 @@ export function withWorkspaceLock<T>(folder: string, task: () => Promise<T>): Pr
   return withNamedLock(`brain-${basename(getSyncWrittenDir(folder))}`, task);
 }
 
-/** Changes the record and returns the new one. The caller must hold the workspace's lock. */
+/**
+ * Changes the record and returns the new one. Null if the workspace was never synced. The caller must hold the
+ * workspace's lock.
+ */
 export async function changeSyncedWorkspace(
   folder: string,
   change: (workspace: SyncedWorkspace) => Partial<SyncedWorkspace>,
@@ -109,8 +112,8 @@ async function forgetWorkspace({ slug, folder }: SyncedWorkspace): Promise<void>
 }
 
 /**
- * Runs a write of the sync. Throws if that part of the workspace is being cleared, otherwise a removed folder would be
- * created again.
+ * Lets the sync write a file. Throws if this part of the workspace is being cleared, because the write could create a
+ * removed folder again.
  */
 export function writeIntoWorkspace<T>(folder: string, path: string, write: () => Promise<T>): Promise<T> {
   return withWorkspaceLock(folder, async () => {

@@ -6,8 +6,9 @@ import { UNCHANGED, updateJsonFile } from "../../store/json-file.js";
 import { getTypedLinesPath } from "../../store/paths.js";
 
 /**
- * A hook sends the marked lines of each submitted prompt to the team's memory, but can't see who typed them. What
- * Plenara types by itself isn't anyone's statement, so its lines are recorded here and skipped once.
+ * Lines that Plenara types into agents by itself. A hook sends lines such as "remember: …" from each submitted prompt
+ * to the team's memory, but can't see who typed them. Lines that are recorded here are skipped once, because nobody in
+ * the team wrote them.
  */
 interface TypedLines {
   /** Checksums of lines that are about to be submitted, the latest at the end. */

@@ -11,8 +11,8 @@ export function baseMergeMessage(base: string, branch: string): string {
 const INTO_CARD = `' into ${branchForWorktree("")}`;
 
 /**
- * Whether a commit merged a base into a card's branch. Its first parent is the card's own branch, so what it adds to
- * the base is what the second parent lacks.
+ * Whether a commit merged a base into a card's branch. What the card adds to the base is then the difference to the
+ * commit's second parent, because the first one is the card's own branch.
  */
 export function isBaseMerge(subject: string): boolean {
   return subject.startsWith("Merge branch '") && subject.includes(INTO_CARD);

@@ -103,7 +103,7 @@ describe("captureUncommittedWork", () => {
     });
     expect(await git(worktree, "status", "--porcelain")).toBe(before);
 
-    // Resolved by keeping the card's own side, but not committed.
+    // Resolve the merge by keeping the card's own side, but don't commit it.
     await git(worktree, "checkout", "--quiet", "--ours", ".");
     await git(worktree, "add", ".");
     expect(await captureUncommittedWork(worktree, nothingSynced)).toEqual({ ok: true });

@@ -25,7 +25,7 @@ export async function commit(folder: string, files: Record<string, string>): Pro
 
 export interface CardPlace {
   repo: string;
-  /** Its branch is "plenara/card". */
+  /** The card's worktree, on the branch "plenara/card". */
   worktree: string;
 }
 

@@ -22,7 +22,7 @@ import { KEEP_OPEN_EDITS } from "./try-merge.js";
 export { prepareCarry } from "./merge-carried-file.js";
 
 /**
- * Moves a user's checkout forward to the commit that follows these arguments. `--quiet`, because git would die writing
+ * Moves a user's checkout forward to the commit that follows these arguments. Without `--quiet`, git would die writing
  * to a server that has exited, with half of the files updated.
  */
 export const FAST_FORWARD = ["merge", "--quiet", "--ff-only", ...KEEP_OPEN_EDITS, "--end-of-options"];
@@ -131,7 +131,8 @@ async function fastForwardUnderEdits(
     // Even if a hook failed or was stopped, the fast-forward is complete, because hooks run last.
     if (await isAncestor(checkout, ref, "HEAD")) return null;
     if (!(await restoreIndex(checkout, index))) {
-      // With this index, the original files would look like edits that revert the card's work.
+      // Keep the merged files, because with this index the original ones would look like edits that revert the card's
+      // work.
       return { error, state: `The card's changes are in ${namesOf(edits)} already.` };
     }
     const left = exchanged.filter((edit) => !takeBack(edit));
@@ -187,7 +188,10 @@ async function restoreIndex(checkout: string, { before }: Index): Promise<boolea
   }
 }
 
-/** The card may change whether a file is executable, unless the user has changed that. */
+/**
+ * Returns the permissions for a file with the user's changes. If the card has changed whether the file is executable,
+ * applies that, unless the user has changed it too.
+ */
 function modeFor({ file, mode }: Edit, { before, after }: Index): number {
   const [was, becomes] = [before, after].map((entries) => entries.get(file)?.mode);
   const isExecutable = (mode & 0o100) !== 0;

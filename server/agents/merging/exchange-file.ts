@@ -5,13 +5,13 @@ import { isMissing } from "../../lib/file-error.js";
 /** A file to replace in the user's checkout, while the user may be saving it. */
 export interface Exchange {
   path: string;
-  /** What the file contains, as far as we know. */
+  /** The content that the file should still have. If it has changed, the file isn't replaced. */
   original: Buffer;
   /** The new content. */
   next: Buffer;
   /** A file with the new content, on the same disk. */
   nextPath: string;
-  /** Where the current file is moved. */
+  /** The path to which the current file is moved. */
   originalPath: string;
 }
 

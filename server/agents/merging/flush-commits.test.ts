@@ -21,7 +21,7 @@ it("flushes an agent's new commits before the base moves", async () => {
   const landed = await mergeAndCleanWorktree(repo, worktree, "card", "main", { syncedKeys });
   vi.restoreAllMocks();
   expect(landed).toMatchObject({ kind: "landed", landedOn: "main" });
-  // The commit, its folder and its file.
+  // Three objects: the commit, its folder and its file.
   expect(bases.filter((base) => base === before)).toHaveLength(3);
 });
 

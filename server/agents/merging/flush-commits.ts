@@ -15,7 +15,7 @@ export async function flushCommits(repo: string, tip: string, base: string): Pro
   const { stdout } = await gitRead(repo, ["rev-list", ...options, tip, `^${base}`]);
   if (!git) return;
   await mapInParallel(stdout.split("\n").filter(Boolean), FILES_AT_ONCE, (id) =>
-    // Packed objects have no file of their own. Git itself writes packs to disk at once.
+    // Ignore missing files. Packed objects have no file of their own, and git itself writes packs to disk at once.
     syncFile(join(git.commonDir, "objects", id.slice(0, 2), id.slice(2))).catch(() => undefined),
   );
 }

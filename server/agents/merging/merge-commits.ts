@@ -18,8 +18,8 @@ const MAX_BYTES = 32 * 1024 * 1024;
 interface MergedTree {
   tree: string;
   /**
-   * False if there are conflicts. `conflicts` may be empty even then: git lists no file if it can't tell where one
-   * belongs, because the other side has split its folder.
+   * Whether there were no conflicts. `conflicts` may be empty in spite of conflicts: git lists no file if it can't say
+   * where one belongs, because the other side has split its folder.
    */
   isClean: boolean;
   conflicts: Side[];
@@ -107,7 +107,7 @@ async function resolveMemoryConflicts(
   });
 }
 
-/** Empty if this side deleted the file. Null if it can't be read completely. */
+/** Returns the text of a file on one side. Empty if this side deleted the file. Null if it can't be read completely. */
 async function textOf(folder: string, side: Side | undefined): Promise<string | null> {
   if (!side) return "";
   const { code, stdout } = await gitRead(folder, ["cat-file", "blob", side.id], { maxBytes: MAX_BYTES });
@@ -137,7 +137,7 @@ async function mergeInFolder(repo: string, ours: string, theirs: string): Promis
 }
 
 async function removeFolder(repo: string, folder: string): Promise<void> {
-  // Twice, because git locks a worktree until all its files exist.
+  // Pass `--force` twice, because git locks a worktree until all its files exist.
   await gitRun(repo, ["worktree", "remove", "--force", "--force", folder]).catch(() => undefined);
   await rm(folder, { recursive: true, force: true });
 }

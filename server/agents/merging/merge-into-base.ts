@@ -34,14 +34,14 @@ export interface Base {
   name: string;
   /** The remote that the base is synced with. */
   remote: string | null;
-  /** Whether it was just fetched successfully. */
+  /** Whether the base was just fetched successfully. */
   isFetched: boolean;
 }
 
 export interface BaseMergeOptions {
   syncBase?: boolean;
   carry?: Carry;
-  /** Only checks whether the merge would work, because the card has other repositories as well. */
+  /** Whether to only check if the merge would work. Needed if the card has other repositories as well. */
   isTrial?: boolean;
 }
 
@@ -51,7 +51,7 @@ export interface BaseMergeResult {
   /** The branch that has the work now, or was meant to get it; null if there is none. */
   landedOn: string | null;
   stop: Stop | null;
-  /** The branch already had everything from this card, so it wasn't moved. */
+  /** Whether the branch already had everything from this card, so that it wasn't moved. */
   isUnmoved: boolean;
 }
 
@@ -59,8 +59,8 @@ export interface BaseMergeResult {
 type Outcome = Stop | "unmoved" | null;
 
 /**
- * Merges the base into the card's branch, and fast-forwards the base to the result. The caller must hold the
- * repository's lock.
+ * Merges the base into the card's work, and fast-forwards the base to the result. If there is no base, uses the branch
+ * that is checked out instead. The caller must hold the repository's lock.
  */
 export async function mergeIntoBase(
   task: Task,
@@ -111,7 +111,7 @@ interface Refs {
   task?: RefState;
 }
 
-/** Null if the base doesn't exist, neither here nor on its remote. */
+/** Reads the refs, and creates the local base if it only exists on its remote. Null if it exists nowhere. */
 async function readBaseRefs({ repo, branch }: Task, { name, remote }: Base): Promise<Refs | null> {
   const names = [`refs/heads/${name}`, trackingRefOf({ name, remote }), `refs/heads/${branch}`] as const;
   let refs = await readRefs(repo, names);
@@ -153,7 +153,8 @@ async function mergeInto(
   let next = tip.commit;
   const fork = await forkOf(repo, base.commit, next);
   if (fork !== base.commit) {
-    // Git refuses to merge branches without a common commit, and only the agent knows which of its commits are new.
+    // If the two have no commit in common, let the agent combine them: git refuses to merge them, and only the agent
+    // knows which of its commits are new.
     const merged = fork ? await mergeCommits(worktree, next, base.commit) : { files: [] };
     if ("files" in merged) {
       // The agent is going to merge the two by hand. Restore the repository's own files first, otherwise git would
@@ -181,8 +182,8 @@ function stopOf(base: string, landing: FastForwardResult): Stop | null {
 }
 
 /**
- * For a card without a base. Merges into the checked-out branch just as into a base, because git only spares ignored
- * files in a fast-forward, and those exist nowhere else.
+ * Merges the work of a card without a base into the branch that is checked out. Like a base, that branch only gets a
+ * fast-forward, because git spares ignored files only then, and those exist nowhere else.
  */
 async function mergeIntoCheckedOut(task: Task, name: string, options: BaseMergeOptions): Promise<Outcome> {
   const base = { name, remote: null, isFetched: false };

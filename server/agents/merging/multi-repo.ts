@@ -24,7 +24,7 @@ export { isolationBlocker, repoShape } from "../git/repo-shape.js";
 type RefsByRepo = Readonly<Record<string, string>>;
 
 export interface MultiRepoPlace extends WorktreePlace {
-  /** Bases by repository name; other repositories use the card's. */
+  /** Bases by repository name. A repository that isn't listed uses the card's base. */
   repoBaseRefs?: RefsByRepo;
   /** Lets several cards that start together fetch each base only once. */
   fetchBase?: typeof fetchBaseRef;

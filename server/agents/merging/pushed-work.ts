@@ -30,7 +30,10 @@ export interface PushedWorkStatus {
   openRequest?: string;
 }
 
-/** A commit can be on many branches, and each name costs a request to the host. */
+/**
+ * How many of the branch's names we ask the host about. A commit can be on many branches, and each name costs a
+ * request.
+ */
 const MAX_NAMES = 4;
 
 /**
@@ -46,7 +49,8 @@ export async function findPushedWork(
   if (!base || base.remote === null || base.refs.length === 0) return null;
   const { remote, name } = base;
   const ref = `refs/heads/${branch}`;
-  // A card without commits of its own is at a commit of the base, which every colleague's branch contains as well.
+  // Find a commit of the card's own. Without one, the card is at a commit of the base, which every colleague's branch
+  // contains as well.
   const own = ["rev-list", "--no-merges", "--max-count=1", ref, "--not", ...base.refs];
   const commit = (await gitFind(repo, own))?.trim();
   if (!commit && !(await isMergedThere(repo, ref, base))) return null;
@@ -54,8 +58,8 @@ export async function findPushedWork(
   if (!state || (commit && !isHeld && state.sentAs.length === 0)) return null;
   const copies = isHeld ? await remoteBranchesWith(repo, commit || ref) : [];
   const held = copies
-    // If the work has been merged there, every newer branch contains it too. So only count branches that are at the
-    // same commit.
+    // If the work has been merged into the remote's base, every newer branch contains it too. So only count branches
+    // that are at the same commit.
     .filter(({ at }) => commit || at === state.tip)
     .sort((a, b) => Number(b.name === branch) - Number(a.name === branch));
   const isBase = (place: RemoteBranch) => place.remote === remote && place.name === name;
@@ -156,7 +160,7 @@ export async function findMergedRequest(work: PushedWork, timeoutMs: number): Pr
 }
 
 interface FoundRequest extends MergeRequest {
-  /** The ref of its commits on the base's remote. Null if they should not be fetched. */
+  /** The ref of the request's commits on the base's remote. Null if they should not be fetched. */
   ref: string | null;
 }
 
@@ -171,7 +175,8 @@ async function requestsOf({ repo, base, names }: PushedWork, timeoutMs: number):
   if (!host) return [];
   const found = await Promise.all(
     names.map(async (branch) => {
-      // Every fork has a branch with the base's name, so don't fetch these commits of strangers.
+      // Every fork has a branch with the base's name, so such a request may come from a stranger. Don't fetch its
+      // commits.
       const isAnybodys = branch === base.name;
       const requests = await mergeRequestsOf(host, branch, timeoutMs);
       return requests.map((one) => ({ ...one, ref: isAnybodys ? null : refOfRequest(host, one) }));

@@ -5,15 +5,15 @@ import { shortNameOf } from "../git/refs.js";
 import { gitRead } from "../git/run-git.js";
 
 /**
- * The newest commit that is checked out in a worktree and in none of the given refs, with its branch; null if there is
- * none. An agent may switch to another branch while its card is being merged.
+ * Returns the newest commit in a worktree that none of the given refs contains, together with its branch. Null if there
+ * is none. An agent may switch to another branch while its card is being merged.
  */
 export async function findStrayedWork(
   worktree: string,
   branch: string,
   refs: readonly string[],
 ): Promise<string | null> {
-  // Usually the card's branch is still checked out, which a single file tells us.
+  // Usually the card's branch is still checked out, and reading this one file is enough.
   const git = await resolveGitEntry(worktree);
   const head = git && (await readRegularFile(join(git.gitDir, "HEAD"))).toString("utf8").trim();
   if (!head || head === `ref: refs/heads/${branch}`) return null;

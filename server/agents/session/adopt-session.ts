@@ -22,8 +22,8 @@ export async function hasLivingAgent(
 
 /**
  * Connects this process to an agent that kept running without it, for example after a restart of the server. Doesn't
- * change the card or the session's state, because somebody may have moved the card to Review. `deliverOwedPrompt`
- * delivers what the agent hasn't received yet.
+ * change the card or the session's state, because the user may have moved the card to Review. Call `deliverOwedPrompt`
+ * afterwards, because the agent may not have received all texts yet.
  */
 export async function attachAgent(
   ctx: AgentsContext,

@@ -15,7 +15,7 @@ import { sessionEnvWithSecrets } from "./secrets/index.js";
 export type Conversation =
   | { kind: "new" }
   | { kind: "resume"; sessionId: string }
-  /** We never found out its id, so the agent continues the newest one of its folder. */
+  /** We don't know the conversation's id, so the agent continues the newest one in its folder. */
   | { kind: "continue" };
 
 export interface AgentCommand {
@@ -40,7 +40,8 @@ export async function buildAgentCommand(
   const agent = getAgentDescriptor(card.agent);
   const isClaude = agent.id === "claude";
   const chipFlags = await chipSessionArgs(card, { source: slug, taskId: cardId });
-  // A chip's agent only gets what its own settings name, and not the user's servers or permissions.
+  // Whether the agent gets the user's servers and permissions. A chip's agent doesn't, because it may only use what its
+  // own settings name.
   const isFree = isClaude && !chipFlags;
 
   const skipsPermissions = isFree && card.dangerouslySkipPermissions === true;

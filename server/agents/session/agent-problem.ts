@@ -3,7 +3,9 @@ import { getAgentDescriptor, isRegisteredAgent } from "../agent/agent-registry.j
 import { chipRunProblem } from "../agent/chip-run.js";
 import { agentReadiness } from "./prompt-delivery.js";
 
-/** Why a card's agent can't run. `refusal` is for this card alone, `reason` for a list of several cards. */
+/**
+ * Why a card's agent can't run. `refusal` is the message for a single card, `reason` is for a list of several cards.
+ */
 export interface AgentProblem {
   refusal: string;
   reason: string;

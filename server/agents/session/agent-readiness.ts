@@ -6,7 +6,7 @@ import { runAgent } from "../agent/agent-run.js";
 export type AgentReadiness = "ready" | "not-installed" | "not-authenticated";
 
 const KEPT_MS = 60_000;
-/** Short, because a user who has just installed the agent or signed in soon tries again. */
+/** Short, because the user may now install the agent or sign in, and then try again at once. */
 const UNREADY_KEPT_MS = 5_000;
 const ASK_LIMIT_MS = 15_000;
 

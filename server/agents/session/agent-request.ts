@@ -16,13 +16,13 @@ export interface AgentRequest {
    */
   kind: "start" | "afresh" | "resume" | "restart";
   /**
-   * On a start, this replaces the card's prompt, in a new conversation. An agent that is running and isn't replaced
-   * doesn't get it. On a resume, it follows the texts that the agent hasn't received yet.
+   * A text for the agent. On a start, it replaces the card's prompt in a new conversation, but an agent that keeps
+   * running doesn't get it. On a resume, it follows the texts that the agent hasn't received yet.
    */
   words?: string | undefined;
   /** Set if `words` come from clients. A running agent is then replaced by one that asks before it acts. */
   revision?: Revision | undefined;
-  /** Nobody is there to answer questions. */
+  /** Whether nobody is there to answer the agent's questions. */
   isUnattended?: boolean | undefined;
   /** Only set if several cards start together. */
   shared?: SharedStart;

@@ -5,7 +5,7 @@ import type { Course } from "./choose-course.js";
 import { composeBatchPrompt, composePrompts } from "./compose-prompt.js";
 import { besidePrompt, CONTINUE, type EarlierWork } from "./earlier-work.js";
 
-/** Returns the card's prompt, composed for an agent that should work on it. */
+/** Returns the first texts for an agent that should work on the card. The last one contains the card's prompt. */
 export function composeFor(
   ctx: AgentsContext,
   session: CardSession,
@@ -27,8 +27,9 @@ const BEGUN_BEFORE =
   "and go on from there. Ask before you repeat anything that reaches other people.";
 
 /**
- * Reminds a new agent that the task was started before, because the card's prompt reads as if it weren't. Adds no
- * reminder for a completed card, which the user wants done again, or for new requests of clients.
+ * Adds a reminder to a new agent's prompt if the card was worked on before, because the prompt reads as if it weren't.
+ * Cards that deploy to a website always get theirs. Others get none if they were completed, because the user wants them
+ * done again, or if clients request changes.
  */
 export function addReminder(
   wish: AgentRequest,

@@ -16,7 +16,7 @@ interface NotStarted extends WaitingCard {
   reason: string;
 }
 
-/** What happened to the cards that only waited for one other card. */
+/** What happened to the cards that could start because another card was completed. */
 export interface Advance {
   started: WaitingCard[];
   /** Cards that couldn't start. The user or agent that completed the other card should see why. */
@@ -27,7 +27,7 @@ export interface Advance {
   left: NotStarted[];
   /** Cards whose agents haven't started yet. */
   starting: WaitingCard[];
-  /** The error that interrupted this. Waiting cards may then not have been started. */
+  /** The error that interrupted the starts. Some of the waiting cards may not have been started. */
   failure?: string;
 }
 
@@ -46,7 +46,7 @@ const WAITED = { columnId: BACKLOG_COLUMN, kind: "start" } as const;
 /** By the id of the completed card. */
 const advances = new Map<string, Known>();
 
-/** Starts the cards that waited for one that has just reached Done. Returns at once and never throws. */
+/** Starts the cards that waited for a card that has just reached Done. Returns at once and never throws. */
 export function autoAdvanceDependents(ctx: AgentsContext, slug: string, doneCardId: string): void {
   const advance = newAdvance();
   const known: Known = { advance, end: startDependents(ctx, slug, doneCardId, advance) };

@@ -35,9 +35,9 @@ import { assertAgentIsFree, endAgentForRevision } from "./revision.js";
 import { assertCanStart } from "./start-checks.js";
 
 /**
- * Brings an agent to a card. Every start, resume and restart must use this function. Nothing changes until all checks
- * have passed, and a start that fails later undoes its changes. If the card's agent is already running, it gets a
- * message instead, so two starts at once result in one agent.
+ * Lets an agent work on a card. Every start, resume and restart must use this function. Nothing changes until all
+ * checks have passed, and a start that fails later undoes its changes. If the card's agent is already running, keeps it
+ * unless the request needs a new one, so two starts at once result in one agent.
  */
 export async function bringAgent(ctx: AgentsContext, wish: AgentRequest): Promise<Readonly<SessionRecord>> {
   assertPlainName(wish.cardId, "card id");
@@ -70,11 +70,11 @@ async function openCard(
   const project = await requireProject(ctx, slug);
   const sessions = await ctx.getSessionManager(slug);
   const folder = (await sessions.get(cardId))?.workspacePath;
-  // If the user has moved the folder away, the agent has to be replaced. It would keep working there, and its work
-  // would never be merged.
+  // If the user has moved the folder away, the agent has to be replaced, because it would keep working there and its
+  // work would never be merged.
   const isFolderGone = Boolean(folder && !(await entryExists(folder)));
-  // Start this check before the folder is scanned. It takes a while because it searches all processes, and it runs
-  // nothing in the folder.
+  // Start this check before the folder is scanned, because it takes a while. The folder needn't be trusted for that,
+  // because the check runs nothing in it.
   const living = hasLivingAgent(ctx, { cardId, sessions });
   living.catch(() => undefined);
   const runsThere = isStart(wish) || isFolderGone || wish.revision !== undefined || !(await living);

@@ -5,7 +5,7 @@ import { KeyedQueue } from "../../lib/keyed-queue.js";
 interface CardLock {
   cardId: string;
   isOver: boolean;
-  /** A user has stopped the card since the lock was requested. */
+  /** Whether a user has stopped the card since the lock was requested. */
   isStopped: boolean;
   outer: CardLock | undefined;
 }
@@ -64,8 +64,8 @@ export function stopCardStarts(cardId: string): boolean {
 }
 
 /**
- * Ends a card's agent without waiting for the card's lock. Tasks that get the lock meanwhile wait, because they would
- * think that the ending agent is still running.
+ * Runs a task that ends a card's agent, without waiting for the card's lock. Other tasks that get the lock meanwhile
+ * wait until the agent has ended, because they would think that it's still running.
  */
 export function whileStopping<T>(cardId: string, task: () => Promise<T>): Promise<T> {
   return stops.run(cardId, task);

@@ -2,23 +2,24 @@
 export interface KnownWork {
   /** "unspoken": the agent was interrupted before it received anything, so a new conversation lacks nothing. */
   conversation: "here" | "gone" | "unspoken";
-  /** The conversation refers to another folder than the one where the card should be worked on now. */
+  /** Whether the conversation refers to another folder than the one where the card should be worked on now. */
   hasMoved: boolean;
   isCompleted: boolean;
-  /** The card's prompt has changed since the agent was started. */
+  /** Whether the card's prompt has changed since the agent was started. */
   isPromptChanged: boolean;
-  /** The agent never received the prompt that it was started with. */
+  /** Whether the agent never received the prompt that it was started with. */
   isPromptOwed: boolean;
-  /** There are texts that the agent hasn't received yet. */
+  /** Whether there are texts that the agent hasn't received yet. */
   isOwed: boolean;
   isTurnOpen: boolean;
 }
 
 export interface Course {
-  /** Starts a new conversation, which knows nothing of the earlier one. */
+  /** Whether to start a new conversation, which knows nothing of the earlier one. */
   isNew: boolean;
   /**
-   * "prompt": the card's prompt, composed as for a first start. "owed": the texts that the agent hasn't received yet.
+   * What to tell the agent. "prompt": the card's prompt, composed as for a first start. "owed": the texts that the
+   * agent hasn't received yet.
    */
   says: "prompt" | "owed" | "continue" | "nothing";
 }

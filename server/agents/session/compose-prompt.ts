@@ -65,9 +65,9 @@ export interface PromptParts {
   emulatorLine: string | null;
   /** Replaces the card's own prompt. */
   override?: string;
-  /** The prompt asks for changes to a finished design. */
+  /** Whether the prompt asks for changes to a finished design. */
   isRevision?: boolean;
-  /** Nobody is there to answer questions. */
+  /** Whether nobody is there to answer the agent's questions. */
   isUnattended?: boolean;
 }
 
@@ -95,7 +95,7 @@ export async function composePrompts(
   return [...commands.filter(Boolean).map((command) => `/${command}`), prompt];
 }
 
-/** Returns the one text for a card that is started together with others. */
+/** Returns the prompt for a card that is started together with others. Leaves out the card's commands. */
 export async function composeBatchPrompt(
   ctx: AgentsContext,
   session: CardSession,

@@ -25,7 +25,7 @@ beforeEach(async () => {
   repo = await makeRepo();
 });
 const read = (path: string) => readFileSync(join(repo, path), "utf8");
-/** Leaves out the file that hides the others from git. */
+/** Returns a folder's files, without the one that hides the others from git. */
 const filesIn = (folder: string) => readdirSync(join(repo, folder)).filter((name) => name !== ".gitignore");
 
 const sourceEmail = {
@@ -64,7 +64,7 @@ Copied out of the message and into this worktree. Read them directly.
     );
     expect(read("email-assets/b.png")).toBe("b");
     expect(await git(repo, "status", "--porcelain")).toBe("");
-    // Git must still see the user's own files there, in every checkout.
+    // Git must still see the user's own files in this folder, in every checkout.
     writeFileSync(join(repo, "email-assets/c.png"), "mine");
     expect(await git(repo, "status", "--porcelain")).toBe("?? email-assets/");
   });
@@ -224,7 +224,7 @@ describe("the linked task", () => {
     id: "7",
     title: "Fix login",
     body: "",
-    // The task's own service may be in the company's network.
+    // The images are on the task's own service, which may be in the company's network.
     url: `${images}/7`,
     comments: [
       { author: "ada", body: "Broken.", createdAt: "2026-03-01T10:00:00Z" },
@@ -236,7 +236,7 @@ describe("the linked task", () => {
   it("is written with its thread and the images that could be downloaded", async () => {
     const urls = ["gone/png/shot.png", "a/png/shot.png", "moved/shot.png", "empty/shot.png", "b/png/.."];
     const linked = task(urls.map((path) => `${images}/${path}`));
-    // A browser's address never ends like this, but another service's answer may.
+    // No browser would produce an address like this, but another service may return it.
     for (const image of linked.images ?? []) image.url = image.url.replace("/..", "/%2e");
     expect(await injectLinkedTask(repo, linked)).toEqual({ downloaded: 3, skipped: 2 });
     expect(read("LINKED-TASK.md")).toBe(

@@ -50,7 +50,8 @@ export async function continueAgent(
   const pid = ctx.terminalManager.getPid(cardId) ?? null;
   await sessions.setState(cardId, hasWork ? "running" : record.state, { pid, workspacePath: workspace });
   if (text) await messageAgent(ctx, session, text);
-  // The start that launched this agent may still be typing. In that case, nothing will be left to deliver.
+  // Deliver what the agent hasn't received yet. If the start that launched it is still typing, nothing will be left to
+  // deliver.
   else void (isAttached ? deliverPrompts(ctx, session) : deliverOwedPrompt(ctx, session));
 
   log("session.start", `adopted live tmux session for ${cardId}`);

@@ -17,8 +17,9 @@ export function continuesFromPages({ card, project }: Pick<CardSession, "card" |
 }
 
 /**
- * Copies the pages that a design card continues from into its new worktree. Takes those of its branch with newer
- * published changes, otherwise those of the shared repository. The card can be worked on without them.
+ * Copies the pages that a design card continues from into its new worktree, and the example that the design should
+ * follow. Prefers the pages of the card's branch, updated with newer published changes, to those of the shared
+ * repository. Only logs a warning if there are none, because the card can be worked on without them.
  */
 export async function bringDesign(ctx: AgentsContext, session: CardSession, worktree: string): Promise<void> {
   const { card, project } = session;

@@ -15,13 +15,13 @@ import type { CardSession } from "./card-session.js";
 import type { KnownWork } from "./choose-course.js";
 import { endsWithPrompt, promptChecksum } from "./given-prompt.js";
 
-/** Sent to an agent that has more to do if there is no other text for it. */
+/** Sent to an agent that hasn't finished its work, if there is no other text for it. */
 export const CONTINUE = "Continue with the task.";
 
 /** What this machine has of a card's earlier agent. */
 export interface EarlierWork {
   record: Readonly<SessionRecord> | null;
-  /** The folder that its conversation belongs to. */
+  /** The folder that the agent's conversation belongs to. */
   folder: string;
   /** Null if there is none to continue. */
   conversation: Conversation | null;
@@ -43,7 +43,7 @@ export async function findEarlierWork(
   const keepsChats = getAgentDescriptor(card.agent).transcript;
   const conversation = keepsChats ? await findConversation(record, folder, isStart) : null;
   const owed = record ? owedTexts(record) : [];
-  // The agent was interrupted before anything was said.
+  // Whether the agent was interrupted before it received any text.
   const isUnspoken = keepsChats && !conversation && owed.length > 0 && record?.awaitingFirstTurn === true;
   const { givenPrompt } = record ?? {};
   return {
@@ -99,12 +99,12 @@ export function owedTexts({
   awaitingFirstTurn,
   pendingPrompt = [],
 }: Pick<SessionRecord, "isMarked" | "awaitingFirstTurn" | "pendingPrompt">): readonly string[] {
-  // Ignore texts that earlier versions recorded, which didn't set `isMarked`. They kept a text for a moment after the
+  // Ignore texts that earlier versions recorded without `isMarked`, because they kept each text for a moment after the
   // agent had received it.
   return isMarked || awaitingFirstTurn ? pendingPrompt : [];
 }
 
-/** Returns what an agent that gets the card's prompt again hasn't received besides that prompt. */
+/** Returns the texts after the card's prompt that the agent hasn't received. The prompt itself is sent again anyway. */
 export function besidePrompt({ owed, record }: EarlierWork): readonly string[] {
   const { givenPrompt } = record ?? {};
   const at = givenPrompt === undefined ? -1 : owed.findLastIndex((text) => endsWithPrompt(text, givenPrompt));

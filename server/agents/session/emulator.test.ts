@@ -20,8 +20,8 @@ const containersOf = (place: Place): string[] =>
 type Answers = Record<string, Partial<DockerResult> | Partial<DockerResult>[]>;
 
 /**
- * Answers each call by its first word, or with success if there is no answer for it. A list is used up one by one.
- * Ports count up from 1001.
+ * Returns a host that answers each call of Docker by the call's first word, or with success if there is no answer for
+ * it. The answers in a list are used one after another. Ports count up from 1001.
  */
 function scripted(answers: Answers, calls: string[] = []): EmulatorHost {
   let ports = 1000;

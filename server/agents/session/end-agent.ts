@@ -1,8 +1,8 @@
 import type { AgentsContext } from "../context.js";
 
 /**
- * Ends the agent of a project's card. Does nothing if the agent belongs to another project's card with the same id. Ids
- * of shared cards are created on many machines, and terminals only have the card's id.
+ * Ends the agent of a project's card. Does nothing if the agent belongs to another project's card with the same id,
+ * which is possible because the ids of shared cards are created on many machines.
  */
 export async function endAgent(ctx: AgentsContext, slug: string, cardId: string): Promise<void> {
   if (await isOfAnotherProject(ctx, slug, cardId)) return;

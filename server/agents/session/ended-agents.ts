@@ -1,6 +1,9 @@
 import { type EndedAgent, forgetEndedAgent, readEndedAgents } from "../../store/sessions/ended-agents.js";
 
-/** Returns the agents of this machine that were ended because somebody else deleted their card. */
+/**
+ * Returns the agents that the user must be told about: the team has deleted their card, or a colleague's agent works on
+ * it as well.
+ */
 export async function endedAgents({ slug }: { slug: string }): Promise<EndedAgent[]> {
   return readEndedAgents(slug);
 }

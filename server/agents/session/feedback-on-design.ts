@@ -5,8 +5,8 @@ import { isLiveSiteRequest } from "../../../common/reviews/live-site.js";
 import { getDesignDnaRepoDir } from "../../store/paths.js";
 
 /**
- * Returns the id of the design's card that a client's comment is about. Null for any other card. If the comment's own
- * card got a worktree, that would have no pages and would publish a second design.
+ * If a card is a client's comment on a design, returns the id of the design's card, because that one has the pages. An
+ * agent for the comment's own card would find none and publish a second design. Null for any other card.
  */
 export function designToRevise(
   { repoPath }: Pick<ProjectMeta, "repoPath">,

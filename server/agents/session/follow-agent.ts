@@ -54,7 +54,7 @@ async function noteEnd(
   // Don't record this while the server is closing. If the whole computer shuts down, the agents end, too, and the next
   // server continues them.
   if (ctx.isClosing) return;
-  // If somebody ended the agent on purpose, that is already recorded, and a new agent may be running.
+  // If the agent was ended on purpose, that is already recorded, and a new agent may be running.
   const isOver = !ctx.terminalManager.isAlive(cardId);
   const session = await sessions.get(cardId);
   if (!isOver || session?.state !== "running") return;

@@ -50,7 +50,7 @@ interface Scene {
   options?: IngestOptions;
 }
 
-/** Returns the card's column and its session after the event. */
+/** Reports an event of a card's agent. Returns the card's column and its session afterwards. */
 async function ingest({ card = {}, session = {}, event, options }: Scene) {
   const { id } = await board.createCard(cardInput("Login", { columnId: "in-progress" }));
   await board.updateCard(id, card);

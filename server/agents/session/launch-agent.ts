@@ -20,9 +20,9 @@ export interface Launch {
   command: AgentCommand;
   /** The texts for the agent, in order. */
   prompts: readonly string[];
-  /** The agent knows nothing of what the card's earlier agents did, and gets a new session record. */
+  /** Whether the agent knows nothing of what the card's earlier agents did. If so, it gets a new session record. */
   isNew: boolean;
-  /** The card's prompt is one of the texts. */
+  /** Whether the card's prompt is one of the texts. */
   hasPrompt: boolean;
   /** The names that this machine has written on the card for this agent. */
   takenAs: readonly CardOwner[];
@@ -41,11 +41,11 @@ export async function launchAgent(
   const { agent, args, env, newSessionId } = command;
   await endIfStopped(ctx, session);
   await noteTypedTexts(prompts, { fresh: said, card: isWrittenByTeam(card) ? card : null });
-  // Write everything before the agent starts. If the server crashes in between, the next one then finds the agent and
-  // its prompts.
+  // Write everything before the agent starts. If this server crashes in between, the next server then finds the agent
+  // and its prompts.
   const before = await sessions.get(cardId);
   if (isNew || !before) await sessions.create(cardId, workspace, card.totalTimeMs ?? 0);
-  // An agent without any text waits for its user.
+  // An agent that gets no text waits for its user, so it isn't "running".
   const state = prompts.length > 0 ? "running" : cardAtRest(card, null).state;
   await sessions.setLaunched(cardId, {
     claudeSessionId: newSessionId,
@@ -68,7 +68,7 @@ export async function launchAgent(
   followAgent(ctx, session, workspace, origin);
   if (agent.transcript) watchAgentSessionId(cardId, workspace, sessions);
 
-  // Do this before typing anything, otherwise it could overwrite what a fast agent reports about its turn.
+  // Set the state before typing anything, otherwise this could overwrite what a fast agent reports about its turn.
   await sessions.setState(cardId, state, { pid: ctx.terminalManager.getPid(cardId) ?? null });
   await endIfStopped(ctx, session);
   // Update the ticket, because it may have moved back while nobody was working on the card.

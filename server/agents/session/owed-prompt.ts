@@ -68,7 +68,7 @@ async function deliver(ctx: AgentsContext, { cardId, board, sessions }: Place): 
       getAgentDescriptor(card.agent).id === "claude" && (await hasAgentHooks(session.workspacePath));
     if (!reports) await sessions.markTurnStarted(cardId);
   } catch {
-    // The agent has its prompt, and that is what matters.
+    // Ignore the error, because the agent has received its prompt.
   }
   return true;
 }

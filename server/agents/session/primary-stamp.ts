@@ -18,7 +18,8 @@ export type StampDecision =
 export function decidePrimaryStamp(card: PrimaryOwner, person: Person | null): StampDecision {
   const { primaryAssigneeUserId: owner, primaryAssigneeName: ownerName } = card;
   const isUnset = owner === undefined || owner === null;
-  // An id of another service says nothing about people in Teamwork.
+  // If the card's owner has an id of another service, we can't compare it with people in Teamwork, so the user may
+  // start the card.
   if (!person || (typeof owner === "string" && !/^\d+$/.test(owner))) return { kind: "proceed" };
   if (isUnset) return { kind: "autoStamp", userId: person.id, name: person.name || `User ${person.id}` };
   if (String(owner) === String(person.id)) return { kind: "proceed" };
@@ -40,8 +41,8 @@ export interface Assignment {
   /** The user of this machine, if nobody was responsible before. */
   userId?: number;
   /**
-   * Assigns the card to the user of this machine, unless it already is. `subject` is the user's id at sign-in. It shows
-   * colleagues whose agents work on the card, too, that this user's agent is coming.
+   * Assigns the card to the user of this machine, unless it already is. `subject` is the user's id at sign-in, by which
+   * colleagues' machines notice that this user's agent takes over the card.
    */
   write(subject?: string): Promise<void>;
 }

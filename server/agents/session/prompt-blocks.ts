@@ -19,7 +19,7 @@ export function commitBlock({ isBrief }: { isBrief: boolean }): string {
   return [COMMIT_OFTEN, ...(isBrief ? [] : COMMIT_OWN_FILES)].join("\n");
 }
 
-/** In a new worktree, git leaves the folders of submodules empty. */
+/** Explains how to fetch submodules, because git leaves their folders empty in a new worktree. */
 export const SUBMODULES_BLOCK =
   "The submodules of this worktree are not checked out. `git submodule update --init <folder>` fetches the one that " +
   "you need. Do that again after a merge: git leaves its folder as it was, and `git add -A` would put the old one back " +
@@ -73,8 +73,8 @@ const TICKET_TIME =
 type Ticketed = Pick<Card, "marrowbyIssueKey" | "marrowbyIssueTitle">;
 
 /**
- * An unattended agent gets no instruction to ask questions, because nobody would answer and it would never start its
- * work.
+ * Returns the instructions for the card's ticket. They don't tell an unattended agent to ask questions, because nobody
+ * would answer and it would never start its work.
  */
 export function ticketBlock(card: Ticketed, isUnattended = false): string {
   const writing = `${TICKET_WRITING} ${isUnattended ? PROPOSED_UNATTENDED : PROPOSED}`;

@@ -25,8 +25,8 @@ export function deliverPrompt(
 }
 
 /**
- * Types several prompts, each after the previous one was sent. If the agent doesn't get one, returns false and skips
- * the rest.
+ * Types several prompts, each after the previous one was sent. If the agent doesn't get one of them, returns false and
+ * skips those after it.
  */
 export function typePromptsInOrder(
   terminals: PromptTerminals,
@@ -43,8 +43,8 @@ export function typePromptsInOrder(
 const deliveries = new KeyedQueue();
 
 /**
- * Delivers the texts that a session's agent hasn't received yet. A text is removed from the record once the agent has
- * it, so this can be called whenever there may be something to deliver. A second call finds what the first one left.
+ * Delivers the texts that a session's agent hasn't received yet. False if one couldn't be delivered. Each text is
+ * removed from the record once the agent has it, so this can be called whenever there may be something to deliver.
  */
 export function deliverPendingPrompt(
   terminals: PromptTerminals & Pick<TerminalManager, "isIdle">,
@@ -60,7 +60,7 @@ export function deliverPendingPrompt(
         // would be lost if the agent is ended.
         if (at > 0 && !(await untilFree(terminals, sessions, terminal))) return false;
         const record = await sessions.get(taskId);
-        // Another start has recorded its own list meanwhile.
+        // Stop if another start has recorded its own list meanwhile.
         if (record?.pendingPrompt?.[0] !== text) return false;
         const { promptEntered: wasEntered = false } = record;
         let isEntered = wasEntered;

@@ -11,9 +11,9 @@ interface Details {
 }
 
 /**
- * Why an agent can't come to a card. Each check throws this. A user reads the sentence, or the question in `cause`;
- * "Start all" lists the reason; an agent gets the sentence as its answer; after a restart the session is paused and
- * shows it.
+ * Thrown by each check that finds a reason why no agent can work on a card. A user reads the sentence, or the question
+ * in `cause`; "Start all" lists the reason; an agent gets the sentence as its answer; after a restart, the session is
+ * paused and shows it.
  */
 export class Refusal extends RpcError {
   readonly reason: string;
@@ -28,7 +28,7 @@ export function reasonOf(error: unknown): string {
   return error instanceof Refusal ? error.reason : errorMessage(error);
 }
 
-/** Checks whether something was refused, as opposed to a service that couldn't answer. */
+/** Checks whether an error is a refusal, and not a failure, such as a service that didn't answer. */
 export function isRefusal(error: unknown): error is RpcError {
   if (!(error instanceof RpcError) || error.code === "INTERNAL_SERVER_ERROR") return false;
   return !(error instanceof CloudError) || error.trouble === "refused";

@@ -20,8 +20,8 @@ const LOOK_AGAIN_MS = 250;
 const LOOKS = 12;
 
 /**
- * Throws if a card's agent has anything to do, because it's about to be replaced. Text from clients needs an agent that
- * asks before it acts, and a running agent keeps the permissions that it was started with.
+ * Throws if a card's agent is busy. Call this before replacing the agent. For example, a client's text needs a new
+ * agent that asks before it acts, because a running agent keeps its permissions.
  */
 export async function assertAgentIsFree(
   ctx: AgentsContext,
@@ -53,8 +53,8 @@ async function isIdle(ctx: AgentsContext, session: CardSession): Promise<boolean
 
 /**
  * Copies the clients' files and ends the card's old agent. Call this when nothing can refuse the start any more, but
- * before recording the texts. Otherwise, if the server was killed in between, the next one would type them into the old
- * agent.
+ * before recording the texts. Otherwise, if this server was killed in between, the next server would type the texts
+ * into the old agent.
  */
 export async function endAgentForRevision(
   ctx: AgentsContext,
@@ -64,10 +64,11 @@ export async function endAgentForRevision(
 ): Promise<CardSession> {
   const { cardId, board, sessions } = session;
   await bringReviewFiles(ctx, workspace, threadIds);
-  // Copying can take minutes, and the user may have given the agent something to do meanwhile.
+  // Check again, because copying can take minutes, and the user may have given the agent something to do meanwhile.
   await assertAgentIsFree(ctx, session);
   const card = await board.updateCard(cardId, { dangerouslySkipPermissions: false });
-  // Do this first, otherwise the maintenance and the agent's last hook would think that its work is finished.
+  // Record the pause before ending the agent, otherwise the maintenance and the agent's last hook would think that its
+  // work is finished.
   if (await sessions.get(cardId)) await sessions.setState(cardId, "paused");
   await ctx.terminalManager.killSession(cardId);
   return { ...session, card: { ...card, dangerouslySkipPermissions: false } };

@@ -10,7 +10,10 @@ import type { StartAttempt } from "./start-checks.js";
 /** How long the user's answer counts: long enough to send the same request again, and to answer its other questions. */
 const ANSWER_MS = 60_000;
 
-/** Cards where the user wants a second agent here, with the colleague whose agent they know of. */
+/**
+ * The cards for which the user has allowed an agent on this machine, each with the colleague whose agent already works
+ * on the card.
+ */
 const answers = new Map<string, { owner: string; at: number }>();
 
 /**

@@ -159,7 +159,7 @@ it("pushes again only if the branch name is valid", async () => {
   expect(await push("main")).toEqual({ state: "noRemote", branch: "main" });
   await expect(push("+old:refs/heads/main")).rejects.toMatchObject({ code: "BAD_REQUEST" });
   await ctx.registry.add(await makeRepo({ place, origin: true }), "Shop");
-  // The branch had already been pushed, and that is all the caller wants to know.
+  // The branch was already pushed, which is a success for the caller.
   const again = await session.retryPush({ slug: "shop", branch: "main" });
   expect(again).toEqual({ state: "pushed", branch: "main" });
 });

@@ -20,9 +20,9 @@ const OK = { ok: true } as const;
 
 export interface SessionListEntry extends SessionRecord {
   alive: boolean;
-  /** The agent is waiting for the user. */
+  /** Whether the agent is waiting for the user. */
   needsInput: boolean;
-  /** Why a running agent may no longer reach the team's memory. */
+  /** Why a running agent may no longer reach the team's memory. Null if it can. */
   memoryFault: "rejected" | "stale" | null;
   contextWarning: { tokens: number } | null;
 }

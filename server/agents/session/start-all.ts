@@ -44,7 +44,7 @@ interface Batch extends SharedStart {
 interface Skip {
   reason: string;
   notAllowedFolder?: string;
-  /** The project's own folder is the problem, so all later cards are skipped, too. */
+  /** Set if the project's own folder is the problem. All later cards are then skipped, too. */
   isFinal?: true;
 }
 
@@ -68,7 +68,7 @@ export async function startAllSessions(
     if (!blocked && index > 0 && !(await isFolderTrusted(project.repoPath))) blocked = folderChanged(project);
     const place = await getSessionContext(ctx, slug, project, card.id);
     const skip = blocked ?? (await withCardLock(card.id, () => startOne(ctx, place, batch)));
-    // Somebody may have moved the card out of the backlog meanwhile.
+    // Ignore a card that has left the backlog meanwhile.
     if (skip === "gone") continue;
     if (skip === null) {
       result.started.push(card.id);
@@ -134,7 +134,10 @@ async function startOne(
   return null;
 }
 
-/** Checks what only matters if a user starts many cards without looking at each. */
+/**
+ * Returns why to skip a card, for reasons that only matter if a user starts many cards without looking at each. Null if
+ * there is no such reason.
+ */
 function findSkip(project: Readonly<ProjectMeta>, card: Readonly<Card>, batch: Batch): Skip | null {
   if (designToRevise(project, card))
     return { reason: "a client's comment is applied by its design's own card; start it by itself" };

@@ -12,17 +12,17 @@ import { assertNobodyElseWorks } from "./second-agent.js";
 export interface StartAttempt {
   session: CardSession;
   wish: AgentRequest;
-  /** An agent of the card is already running, and only gets a message. */
+  /** Whether the card's agent is already running and won't be replaced. */
   isLiving: boolean;
 }
 
 /**
- * Throws a `Refusal` if no agent may come to the card. Must not change anything, because the next check may still
+ * Throws a `Refusal` if no agent may work on the card. Must not change anything, because the next check may still
  * refuse.
  */
 type StartCheck = (ctx: AgentsContext, visit: StartAttempt) => Promise<void>;
 
-/** All checks before an agent comes to a card, no matter who requested it. Add a new check here. */
+/** All checks before an agent starts or continues work on a card, no matter who requested it. Add a new check here. */
 const START_CHECKS: readonly StartCheck[] = [
   assertAgentRuns,
   assertIsNotInFocus,
@@ -65,8 +65,8 @@ async function assertDiskIsThere(_: AgentsContext, { session, isLiving }: StartA
 }
 
 /**
- * Throws if somebody moved the card while this computer was off. A user who resumes the agent by hand knows where the
- * card is.
+ * On a restart, throws if the card was moved to the backlog, to Review or to the trash while this computer was off. A
+ * user who resumes the agent by hand knows where the card is.
  */
 async function assertIsStillWanted(_: AgentsContext, { session, wish }: StartAttempt): Promise<void> {
   const { card, cardId, sessions } = session;

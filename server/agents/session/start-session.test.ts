@@ -134,13 +134,14 @@ describe("a card that can't start", () => {
       isAway("resume the task"),
     );
     await expect(approveCard(ctx, "site", direct)).rejects.toThrow(isAway("complete the task"));
-    // Otherwise new cards would be set to work in that folder itself.
+    // The project must not count as one without worktrees, otherwise new cards would work in the empty folder itself.
     expect(await projectShape(ctx, { slug: "site" })).not.toHaveProperty("withoutWorktrees");
     const cloud = { workersUrl: "http://127.0.0.1:9/", apiToken: "" };
     expect((await syncBrain("site", repo, cloud, [], "sync-now")).errors).toEqual([isAway("sync again")]);
     const focus = await (await ctx.getFocusStore()).createFrom("", { workingProjectDir: repo });
     await expect(requireWorkingFolder(focus)).rejects.toThrow(isAway("try again"));
-    // After a week, the records of those sessions are gone.
+    // Delete the sessions' records, as the server does after a week. The start must still notice that the disk isn't
+    // connected.
     await (await ctx.getSessionManager("site")).removeEach(() => true);
     await expect(startSession(ctx, { slug: "site", cardId: next })).rejects.toThrow(isAway("start the task"));
     expect(readdirSync(repo)).toEqual([]);

@@ -12,11 +12,11 @@ export interface StartInput {
   cardId: string;
   /** Replaces the card's prompt, in a new conversation. */
   promptOverride?: string | undefined;
-  /** Starts a new conversation, so that the agent doesn't know what it did on the card before. */
+  /** Whether to start a new conversation, so that the agent doesn't know what it did on the card before. */
   afresh?: boolean | undefined;
   /** Set if the agent revises a design after a client's review. The prompt then contains the client's text. */
   revision?: Revision | undefined;
-  /** Nobody is there to answer questions. */
+  /** Whether nobody is there to answer the agent's questions. */
   isUnattended?: boolean | undefined;
 }
 

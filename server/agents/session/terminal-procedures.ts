@@ -13,7 +13,7 @@ import { assertNothingUnsent, writeToLiveTerminal } from "./prompt-delivery.js";
 import { mayBeFound } from "./shown-state.js";
 
 /**
- * Returns the output that a viewer of a terminal lacks, or the saved output if the terminal is long gone. With
+ * Returns the output that a terminal's viewer doesn't have yet, or the saved output if the terminal is long gone. With
  * `history`, also returns the lines that have scrolled away in tmux.
  */
 export async function readTerminal(
@@ -86,6 +86,6 @@ export async function retryPush(
   if (!project) throw new RpcError("NOT_FOUND", `No project '${slug}'.`);
   if (!isBranchName(branch)) throw new RpcError("BAD_REQUEST", `"${branch}" is not a branch name.`);
   const push = await pushAgain(project.repoPath, branch);
-  // The push had actually worked, and only its response was lost.
+  // If nothing was left to push, the earlier push had worked, and only its response was lost.
   return push.state === "upToDate" ? { ...push, state: "pushed" } : push;
 }

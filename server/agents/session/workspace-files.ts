@@ -17,7 +17,7 @@ type PlaceFile = (path: string, data: FileData) => Promise<void>;
 
 /**
  * Writes files into a card's folder for its agent to read. All files that Plenara puts there must go through here: this
- * hides them from git, and records them so that they don't count as work until somebody changes them.
+ * hides them from git, and records them so that they don't count as work until a user or an agent changes them.
  */
 export async function placeFiles<T>(
   workspace: string,
@@ -36,7 +36,7 @@ export async function placeFiles<T>(
 }
 
 /**
- * Like `placeFiles`, for a folder that somebody may have worked in. Keeps files that the card has changed, and only
+ * Like `placeFiles`, for a folder that an agent may have worked in. Keeps files that the card has changed, and only
  * replaces those that are still as Plenara wrote them.
  */
 export function placeNewFiles<T>(
@@ -87,7 +87,10 @@ function isPlainFile(path: string): Promise<boolean> {
   );
 }
 
-/** Never throws. Without a record, the files are kept when the folder is removed, so nothing is lost. */
+/**
+ * Records files that Plenara has put into a card's folder. Never throws: without a record, the files are kept when the
+ * folder is removed, so nothing is lost.
+ */
 export async function notePlacedFiles(
   workspace: string,
   digests: ReadonlyMap<string, string>,
@@ -120,7 +123,7 @@ export async function appendGitExclude(folder: string, entries: readonly string[
   }
 }
 
-/** A link in the repository would lead the file somewhere else. */
+/** Thrown if a link in the repository would lead a file out of the workspace. */
 export class LeadsOutsideError extends Error {
   override name = "LeadsOutsideError";
 

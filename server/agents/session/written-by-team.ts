@@ -9,7 +9,7 @@ export function isWrittenByTeam({
   notes,
   prompt,
 }: Pick<Card, "sourceEmail" | "linkedTask" | "notes" | "prompt">): boolean {
-  // If a card was made from a task, a copy of it has the same text, but no longer the link to the task.
+  // Also check the text, because a copy of a card that was made from a task no longer has the link to the task.
   const isMadeOfTask = prompt.trimStart().startsWith(MADE_OF_TASK);
   return !sourceEmail && !linkedTask && !isMadeOfTask && cardRequest({ notes }) === null;
 }

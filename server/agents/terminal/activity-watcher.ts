@@ -4,7 +4,10 @@ import type { TerminalManager } from "./terminal-manager.js";
 
 const CHECK_PERIOD_MS = 1_000;
 const CHECK_AFTER_OUTPUT_MS = 100;
-/** An agent may look idle for a moment between two steps. */
+/**
+ * An agent must look idle for this long before its turn counts as finished, because it may look idle for a moment
+ * between two steps.
+ */
 const SETTLE_MS = 1_000;
 
 /** `interval` and `timeout` start a timer, and return a function that stops it. */

@@ -30,7 +30,7 @@ async function foldersInUse(): Promise<string[]> {
   const sockets = await tmuxSockets();
   if (sockets.length === 0) return own;
   const { code, stdout, stderr } = await runProcess("/bin/sh", ["-c", LIST_FOLDERS, "plenara", ...sockets]);
-  // If tmux doesn't answer, that must not look as if no agent works there.
+  // Throw if tmux doesn't answer, otherwise it would look as if no agent worked in the folder.
   if (code !== 0) throw new Error(`tmux could not be asked where agents work. ${stderr}`.trim());
   return [...own, ...stdout.split("\n").filter(Boolean)];
 }

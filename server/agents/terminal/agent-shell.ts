@@ -3,13 +3,12 @@ import { dirname } from "node:path";
 import { ensureDir } from "../../store/json-file.js";
 
 /**
- * Runs the agent inside tmux and records how it ended. tmux sometimes loses the exit code, and forgets the screen when
- * the session ends. This record exists even if no server was running at that moment. The agent's command is passed as
- * "$@", so no word of it is read as part of the script.
+ * Runs the agent inside tmux and records how it ended, because tmux sometimes loses the exit code, and forgets the
+ * screen when the session ends. This also works while no server is running.
  *
- * Job control (`set -m`) lets a suspended agent continue; tmux itself only wakes its own child. The terminal answers
- * the query `\033[5n` once tmux has read everything before it, so the saved screen is complete. Finally the script
- * closes the server's view, which wouldn't end by itself if somebody opened another window.
+ * `set -m` and `fg` continue an agent that has suspended itself. The terminal answers the query `\033[5n` once tmux has
+ * read everything before it, so the saved screen is complete. The last command closes the server's view of the agent,
+ * which wouldn't end by itself if the user has opened another window.
  */
 const SCRIPT = `
 end=$1
@@ -30,7 +29,7 @@ echo "$code" >"$end.exit"
 tmux detach-client -s page
 `;
 
-/** Returns the command that runs a program in this script. Its end is recorded in `<path>.exit` and `<path>.screen`. */
+/** Returns a shell command that runs a program and records its end in `<path>.exit` and `<path>.screen`. */
 export function agentShellWords(path: string, command: string, args: readonly string[]): [string, string[]] {
   return ["/bin/sh", ["-c", SCRIPT, "plenara-agent", path, command, ...args]];
 }
@@ -50,8 +49,8 @@ export async function readAgentEnd(path: string): Promise<AgentEnd | null> {
 }
 
 /**
- * Prepares captured lines for a terminal. They end with only a line feed, which would leave the cursor in its column,
- * and may leave a colour on.
+ * Prepares captured lines for a terminal. Adds carriage returns, otherwise each line would start in the column where
+ * the last one ended, and resets the colours at the end.
  */
 export function terminalLines(captured: string): string {
   const lines = captured.trimEnd().replace(/\r?\n/g, "\r\n");

@@ -11,13 +11,13 @@ const BASIC =
 const CUBE_LEVELS = [0, 95, 135, 175, 215, 255];
 
 /**
- * Answers programs that ask for colours to find out whether the terminal is dark or light. The emulator leaves this to
- * whatever draws the screen, and nothing draws it here.
+ * Answers programs that ask for colours to find out whether the terminal is dark or light. The emulator can't answer
+ * that itself, because it doesn't draw the screen here.
  */
 export function answerColorQueries(terminal: Terminal, reply: (text: string) => void): void {
   const special = [FOREGROUND, BACKGROUND, CURSOR];
   special.forEach((_, first) => {
-    // One query may also ask for the colours after this one.
+    // A single query may ask for this colour and for those after it.
     terminal.parser.registerOscHandler(10 + first, (data) => {
       data.split(";").forEach((slot, at) => {
         const color = special[first + at];

@@ -12,8 +12,8 @@ const STARTING_MS = 60_000;
 const socketsDir = () => join(process.env.TMUX_TMPDIR || "/tmp", `tmux-${process.getuid?.()}`);
 
 /**
- * Removes the socket of a tmux server that has ended. tmux leaves the file there, and every search for agents would try
- * it again.
+ * Removes the socket of a tmux server that has ended, because tmux leaves the file behind, and every search for agents
+ * would try it again.
  */
 export async function removeDeadSocket(socket: string): Promise<void> {
   const path = join(socketsDir(), socket);

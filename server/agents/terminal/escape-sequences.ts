@@ -44,7 +44,7 @@ export class SequenceFollower {
       return 0;
     }
     this.length = start === 0 && this.begun ? this.length + chunk.length : rest.length;
-    // The content of a long string isn't needed to find its end.
+    // Only keep the start of a long string, because its content isn't needed to find its end.
     this.begun = /^\x1b[\]P^_X]/.test(rest) ? rest.slice(0, 2) : rest;
     return this.length;
   }
@@ -61,7 +61,7 @@ export function plainText(output: string): string {
 }
 
 /**
- * Removes commands that write to the clipboard, because they would replace what a user who views saved output has
+ * Removes commands that write to the clipboard. Otherwise a user who only views saved output would lose what they have
  * copied.
  */
 export function withoutClipboardWrites(output: string): string {

@@ -3,7 +3,7 @@ import { withoutSequences } from "./escape-sequences.js";
 const PASTE_BEGINS = "\u001b[200~";
 const PASTE_ENDS = "\u001b[201~";
 const PASTE = /\u001b\[200~[\s\S]*?(?:\u001b\[201~|$)/g;
-/** Enter with Shift or after a backslash adds a line break and sends nothing. */
+/** Matches Enter with Shift or after a backslash, which adds a line break and sends nothing. */
 const LINE_BREAK = /\u001b\r|\\\r/g;
 const LETTERS = /[^\x00-\x1f\x7f]/;
 

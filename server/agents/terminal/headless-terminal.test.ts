@@ -6,7 +6,7 @@ import { createHeadlessTerminal } from "./headless-terminal.js";
 const COLS = 40;
 const ROWS = 10;
 
-/** What a user sees. Drawn by an emulator that uses none of our code. */
+/** Returns what a user sees after this output, as drawn by an emulator that uses none of our code. */
 const view = (...output: string[]) => viewIn({ cols: COLS, rows: ROWS }, ...output);
 
 async function viewIn(size: { cols: number; rows: number }, ...output: string[]) {
@@ -178,7 +178,9 @@ it("reads only up to the screen's edge after it became narrower", async () => {
 describe("a flood", () => {
   const lines = (count: number, text = "line", end = "\r\n") =>
     Array.from({ length: count }, (_, at) => `${text} ${at}${end}`).join("");
-  /** A pseudo-terminal also cuts sequences and line ends anywhere. */
+  /**
+   * Cut the output into pieces of an odd size, because a pseudo-terminal also cuts sequences and line ends anywhere.
+   */
   const PIECE_CHARS = 4_093;
   const piecesOf = (output: string) => output.match(new RegExp(`[\\s\\S]{1,${PIECE_CHARS}}`, "g")) ?? [];
 

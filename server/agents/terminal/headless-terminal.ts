@@ -10,8 +10,8 @@ import { HeldOutput, OutputPiece, onlyFillsLines } from "./held-output.js";
 const SCROLLBACK_LINES = 10_000;
 
 /**
- * If this many characters are unread, or arrive within `FLOOD_SPAN_MS`, the output is a flood. Text that only fills
- * lines then waits, and most of it is never read.
+ * If this many characters haven't been read yet, or arrive within `FLOOD_SPAN_MS`, the output is a flood. Its plain
+ * lines then wait. Most of them are never read, because they would scroll out of the history anyway.
  */
 const FLOOD_CHARS = 64_000;
 const FLOOD_SPAN_MS = 50;
@@ -40,7 +40,7 @@ export class HeadlessTerminal {
   private fed = 0;
   private parsed = 0;
   private unfinished = 0;
-  /** When the current time span started, and how many characters had arrived by then. */
+  /** When the current `FLOOD_SPAN_MS` started, and how many characters had arrived by then. */
   private spanStart = 0;
   private spanFed = 0;
   private held: HeldOutput | null = null;
@@ -194,7 +194,8 @@ export class HeadlessTerminal {
   }
 
   /**
-   * Reads the waiting output when the flood stops, or after `MAX_HOLD_MS`. What is read earlier would soon scroll away.
+   * Reads the waiting output when the flood stops, or after `MAX_HOLD_MS`, because lines that are read earlier would
+   * soon scroll away.
    */
   private releaseWhenQuiet(waitedMs = 0): void {
     const { fed } = this;
@@ -212,7 +213,8 @@ export class HeadlessTerminal {
   private forgetLostLines(held: HeldOutput): void {
     // Drop nothing if there is a scroll region, because the rows below it don't move.
     if (this.serializer.hasScrollRegion()) return;
-    // The first lines fill the screen, and the next ones push out what was there before.
+    // Keep the lines for the history and two more screens: one fills the screen, and the other pushes out what was on
+    // it before.
     this.parsed += held.forgetAbove(SCROLLBACK_LINES + 2 * this.terminal.rows);
   }
 
@@ -252,7 +254,7 @@ export class HeadlessTerminal {
     try {
       if (!this.isDisposed) return { ...this.serializer.serialize(), parsed };
     } catch {
-      // The output itself is still available.
+      // Return no text. The caller can use the output itself instead.
     }
     return { text: "", normalLength: 0, parsed };
   }

@@ -13,7 +13,10 @@ export class OutputPiece {
   ) {}
 }
 
-/** Check rather early, because text that is kept for long costs more memory than its own size. */
+/**
+ * Above this size, check whether some text can be dropped. This is rather small, because text that is kept for long
+ * costs more memory than its own size.
+ */
 const FIRST_LOOK_CHARS = 1_500_000;
 const LOOK_AGAIN_AFTER = 1.6;
 
@@ -36,7 +39,7 @@ export function onlyFillsLines(text: string): boolean {
  */
 export class HeldOutput {
   private lines: OutputPiece[] = [];
-  /** Starts with the first piece that does more than fill lines. */
+  /** The first piece that does more than fill lines, and all pieces after it. */
   private others: OutputPiece[] = [];
   private enough = FIRST_LOOK_CHARS;
   length = 0;

@@ -10,8 +10,8 @@ const SHELLS_AT_ONCE = 8;
 const SHELL_LIMIT_MS = 60_000;
 
 /**
- * Returns those of many tmux sockets that have a living session. A few shells ask all of them, because each process
- * that we start ourselves blocks this one for much longer than the query takes.
+ * Returns which of these tmux sockets have a living session. A few shells query all of them, because starting a process
+ * ourselves blocks this one for much longer than a query takes.
  */
 export async function findLivingSessions(sockets: readonly string[]): Promise<Set<string>> {
   if (sockets.length === 0 || !(await isTmuxAvailable())) return new Set();
@@ -31,7 +31,7 @@ export async function findLivingSessions(sockets: readonly string[]): Promise<Se
 async function askShell(sockets: readonly string[]): Promise<string[]> {
   const words = ["-c", LIST_SESSIONS, "plenara", ...sockets];
   const { code, stdout, stderr } = await runProcess("/bin/sh", words, { timeoutMs: SHELL_LIMIT_MS });
-  // If tmux doesn't answer, that must not look as if the agents had ended.
+  // Throw if tmux doesn't answer, otherwise it would look as if the agents had ended.
   if (code !== 0) throw new Error(`tmux could not be asked for its sessions. ${stderr}`.trim());
   return stdout.split("\n").filter(Boolean);
 }

@@ -24,7 +24,7 @@ const UNKNOWN_END: AgentEnd = { exitCode: -1, screen: "" };
 
 export interface TerminalEvents {
   output(entry: TerminalEntry, chunk: string): void;
-  /** The program ended by itself; `screen` is the last that it showed. */
+  /** Called when the program has ended by itself. `screen` is the last that it showed. */
   end(entry: TerminalEntry, exit: TerminalExit, screen: string): void;
 }
 
@@ -35,7 +35,7 @@ export function tmuxClient(socket: string, env: Record<string, string>): Resolve
 
 /**
  * Starts a program in a pseudo-terminal, or a tmux client if the program already runs in tmux. A client can end while
- * the program continues, for example if a user detaches it. Another one then replaces it unnoticed.
+ * the program continues, for example if a user detaches it. A new client then replaces it unnoticed.
  */
 export async function openTerminal(
   id: string,

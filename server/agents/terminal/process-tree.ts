@@ -6,7 +6,10 @@ import { wait } from "../../lib/wait.js";
 export const KILL_ESCALATE_MS = 3_000;
 const KILLED_WAIT_MS = 500;
 const POLL_MS = 20;
-/** Some operating systems calculate the start time again for each query, and round it differently. */
+/**
+ * Start times that differ by less than this count as equal, because some operating systems calculate them again for
+ * each query and round them differently.
+ */
 const START_TIME_SLACK_MS = 1_500;
 
 export interface TreeProcess {

@@ -28,7 +28,7 @@ export interface ScreenPrompt {
   question: string | null;
   /** All rows in the question's box above its options. A "Yes" applies to what they say. */
   subject: string[];
-  /** The box is higher than the screen, so its first rows have scrolled away. */
+  /** Whether the box is higher than the screen, so that its first rows have scrolled away. */
   isCut: boolean;
   options: PromptOption[];
   /** The option that Enter would choose. */

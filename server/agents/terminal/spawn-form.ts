@@ -14,15 +14,23 @@ export interface TerminalSpawnOptions {
   cwd?: string;
   /** The whole environment. Defaults to that of this process. */
   env?: NodeJS.ProcessEnv;
-  /** Runs the program in its own tmux server, if there is tmux, so that it outlives this process. */
+  /**
+   * Whether to run the program in its own tmux server, so that it outlives this process. Ignored if tmux isn't
+   * installed.
+   */
   useTmux?: boolean;
   /** Additional tmux commands for the new server. */
   tmuxSetup?: readonly (readonly string[])[];
-  /** The arguments are already quoted for the Windows command line. */
+  /** Whether the arguments are already quoted for the Windows command line. */
   windowsVerbatimArguments?: boolean;
-  /** The caller has just scanned the folder for this start, so only what has changed since is checked again. */
+  /**
+   * Whether the caller has just scanned the folder for this start. Only what has changed since is then checked again.
+   */
   folderScanned?: boolean;
-  /** The agent works for no card, even if cards have left hooks in its folder. */
+  /**
+   * Whether the agent works for no card. Its activity is then never reported to one, even if cards have left hooks in
+   * its folder.
+   */
   withoutCard?: boolean;
   /** The id of the card that the agent works for. */
   card?: string;

@@ -11,7 +11,7 @@ import type { Pty } from "./pty.js";
 export const TERMINAL_COLS = 80;
 export const TERMINAL_ROWS = 24;
 
-/** After a resize the program redraws everything, which is no sign of work. */
+/** For this long after a resize, new text is no sign of work, because the program redraws everything. */
 export const RESIZE_QUIET_MS = 3_000;
 
 /** The program must wait while the screen is this many characters behind. */
@@ -28,7 +28,7 @@ export type ExitListener = (exit: TerminalExit) => void;
 /** The tmux server that a terminal's program runs in. */
 export interface TmuxLocation {
   socket: string;
-  /** The first process in it. The agent and all its children descend from it. */
+  /** The first process in the tmux server. The agent and all its children descend from it. */
   agentPid: number | null;
 }
 
@@ -38,7 +38,7 @@ export class TerminalEntry {
   readonly output = new OutputWindow();
   readonly exitListeners: ExitListener[] = [];
   alive = true;
-  /** The terminal is being closed, and its further output is ignored. */
+  /** Whether the terminal is being closed. Its further output is then ignored. */
   closing = false;
   finalSnapshot: string | null = null;
   lastExit: TerminalExit | null = null;
@@ -49,7 +49,7 @@ export class TerminalEntry {
   savedState: number | string | null = null;
   isBufferDiscarded = false;
   hand = new HandTyping({ isKnown: true });
-  /** A person has also typed in a terminal of their own that shows the same program. */
+  /** Whether a person has also typed in their own terminal, which shows the same program. */
   isTypedElsewhere = false;
   /** Whether somebody has scrolled back in tmux, and how much output there was when we asked. */
   scrolling: { total: number; isBack: boolean } | null = null;
@@ -90,7 +90,7 @@ export class TerminalEntry {
   reconnect(pty: Pty): void {
     this.pty = pty;
     this.isPaused = false;
-    // tmux sends the whole screen again.
+    // tmux sends the whole screen again, which is no sign of work.
     this.expectRedraw();
   }
 
@@ -155,7 +155,10 @@ export class TerminalEntry {
     return this.reader.isIdle(this.screenText());
   }
 
-  /** Returns the output after `offset`, or the whole screen if too much of it is missing. */
+  /**
+   * Returns the output after `offset`. If the viewer has seen nothing, or if a part of that output is no longer kept,
+   * returns the whole screen.
+   */
   async since(offset: number): Promise<TerminalOutput> {
     const { output, run } = this;
     const { total } = output;
@@ -201,7 +204,7 @@ export class TerminalEntry {
     this.pty.resume();
   }
 
-  /** Runs an action on the terminal. It fails if the terminal has just ended. */
+  /** Runs an action on the terminal. Ignores its failure, because the terminal may just have ended. */
   private attempt(action: () => void): void {
     try {
       action();

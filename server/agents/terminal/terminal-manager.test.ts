@@ -131,7 +131,7 @@ it("doesn't count what is redrawn after a resize as activity", async () => {
   terminals.resize("card", 100, 30);
   await expect.poll(() => terminals.getBuffer("card")).toContain("30 100");
   expect([terminals.quietFor("card", 450), await terminals.isIdle("card", 450)]).toEqual([false, true]);
-  // The current size is no change, and a terminal can't have a negative one.
+  // Both calls must do nothing: the first has the current size, and the second an invalid one.
   const { length } = terminals.getBuffer("card");
   terminals.resize("card", 100, 30);
   terminals.resize("card", -1, 30);

@@ -31,7 +31,7 @@ export const CLAUDE_SETUP_TERMINAL_ID = "__claude_setup__";
 /** How long the output of an ended terminal can still be read. */
 const EXITED_ENTRY_TTL_MS = 300_000;
 const IDLE_MS = 15_000;
-/** A program gets at least this much from its terminal in one piece. */
+/** A text of up to this size always reaches a program in one piece. */
 const READ_AT_ONCE_BYTES = 1_000;
 
 export function isShellTerminalId(id: string): boolean {
@@ -41,13 +41,13 @@ export function isShellTerminalId(id: string): boolean {
 interface LiveListener {
   /** Receives each piece of output, and how much the terminal has produced by its end. */
   data(text: string, offset: number): void;
-  /** A new terminal has replaced the one with this id. */
+  /** Called when a new terminal has replaced the one with this id. */
   reset(): void;
 }
 
 /**
  * Runs all interactive programs of the server in terminals: agents, shells and the agent's installation. Starting and
- * ending take time, so those of one terminal run one after another.
+ * ending a program take time, so each terminal does them one after another.
  */
 export class TerminalManager {
   private readonly terminals = new Map<string, TerminalEntry>();
@@ -174,8 +174,8 @@ export class TerminalManager {
   }
 
   /**
-   * Returns how often a person has typed there, and whether any of it is unsent. What a person types in a terminal of
-   * their own is only noticed by `endScrolling`, and then always counts as unsent.
+   * Returns how often a person has typed into this terminal, and whether any of it is unsent. If a person types in
+   * their own terminal, only `endScrolling` notices that, and it always counts as unsent.
    */
   handTyping(id: string): Pick<HandTyping, "count" | "isUnsent"> {
     const entry = this.living(id);
@@ -210,7 +210,7 @@ export class TerminalManager {
     return this.onDataLive(id, data, reset);
   }
 
-  /** Reports once how the program ended by itself. If it already has, reports that at once. */
+  /** Calls the listener once when the program ends by itself, or at once if it has already ended. */
   onExit(id: string, listener: ExitListener): void {
     const entry = this.terminals.get(id);
     if (!entry) return;
@@ -219,7 +219,7 @@ export class TerminalManager {
   }
 
   /**
-   * Checks whether the program waits for something to do. It doesn't while it asks a question. False while somebody
+   * Checks whether the program has nothing to do, or has ended. False while it asks a question, and while a person
    * scrolls back, because the screen then doesn't change.
    */
   async isIdle(id: string, thresholdMs = IDLE_MS): Promise<boolean> {
@@ -310,7 +310,10 @@ export class TerminalManager {
     return bufferPath(id);
   }
 
-  /** Writes the output to the disk if it has changed since the last time. */
+  /**
+   * Writes the output to the disk if it has changed since the last time. Never saves shells or the agent's
+   * installation.
+   */
   async saveBufferToDisk(id: string): Promise<void> {
     const entry = this.terminals.get(id);
     if (!entry || entry.output.isEmpty || isShellTerminalId(id) || id === CLAUDE_SETUP_TERMINAL_ID) return;
@@ -376,7 +379,7 @@ export class TerminalManager {
     const entry = this.terminals.get(id);
     if (id === CLAUDE_SETUP_TERMINAL_ID) this.terminals.delete(id);
     if (!entry?.alive) {
-      // Something may still be running there: an earlier server's agent, or a window that a person opened.
+      // Something may still be running in tmux: an earlier server's agent, or a window that a person opened.
       const socket = entry ? entry.tmux?.socket : tmuxSocket(id);
       if (keepScreen && socket && !isShellTerminalId(id)) await endTmuxTerminal(socket);
       return;

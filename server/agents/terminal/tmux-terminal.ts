@@ -22,7 +22,7 @@ export async function startInTmux(
     return createTmuxSession(socket, cwd, shell, words, start.env);
   };
   const agentPid = await create().catch(async (error: unknown) => {
-    // An earlier agent that this process didn't know about is still running there.
+    // If an earlier agent that this process didn't know about is still running, end it and try again.
     if (!errorMessage(error).includes("duplicate session")) throw error;
     await endTmuxTerminal(socket);
     return create();
@@ -32,7 +32,8 @@ export async function startInTmux(
 }
 
 /**
- * Runs all commands in one call. tmux stops at a command that it refuses, so in that case each one gets its own call.
+ * Runs all commands in one call. tmux stops at a command that it refuses, so in that case each command gets its own
+ * call.
  */
 async function applySetup(socket: string, setup: readonly (readonly string[])[]): Promise<void> {
   if (setup.length === 0) return;

@@ -46,7 +46,7 @@ export function newSessionArgs(
 ): string[] {
   const words = [command, ...args].map(tmuxWord);
   return sequence(
-    // This comes first, because a window keeps the limit that it started with.
+    // Set this limit first, because a window keeps the one that it started with.
     ["-L", socket, ...WITHOUT_SETTINGS, "set-option", "-g", "history-limit", `${HISTORY_LINES}`],
     // Hide the status line in both views. Otherwise the agent's height would change whenever the other view is used.
     ["set-option", "-g", "status", "off"],
@@ -190,7 +190,7 @@ export async function tmuxHasSession(socket: string): Promise<boolean> {
     try {
       process.kill(pid, "SIGUSR1");
     } catch {
-      // It has ended in the meantime.
+      // The process has ended in the meantime.
     }
   }
   for (let left = pids.length > 0 ? REVIVE_TRIES : 0; left > 0; left -= 1) {
@@ -215,10 +215,13 @@ export async function redrawTmuxClients(socket: string): Promise<void> {
   await Promise.all(terminals.map((tty) => runProcess("tmux", refreshClientArgs(socket, tty), limit)));
 }
 
-/** Creates the server's view if somebody has closed it, and returns the id of the agent's process. */
+/**
+ * Creates the server's view if somebody has closed it, and returns the id of the agent's process. Null if the agent has
+ * ended.
+ */
 export async function prepareTmuxPage(socket: string): Promise<number | null> {
   const agent = ["list-panes", "-t", `${SESSION}:^`, "-F", "#{pane_pid}"];
-  // If the view already exists, the call ends at the second command.
+  // If the view already exists, tmux refuses to create it and skips the commands after that.
   const { stdout } = await runTmux(socket, [...WITHOUT_SETTINGS, ...sequence(agent, ...PAGE_COMMANDS)]);
   return Number.parseInt(stdout, 10) || null;
 }

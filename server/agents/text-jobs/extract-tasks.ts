@@ -25,7 +25,7 @@ const BLOCK_LIMIT_MS = 60_000;
 const BLOCK_CHARACTERS = 8_000;
 const MAX_LIMIT_MS = 1_200_000;
 
-/** Returns the time limit for a text, because a longer one takes the agent longer. */
+/** Returns the agent's time limit for a text. Longer texts have a longer limit. */
 export function extractionTimeoutMs(length: number): number {
   const blocks = Math.ceil(Math.max(0, length) / BLOCK_CHARACTERS);
   return Math.min(MAX_LIMIT_MS, BASE_LIMIT_MS + blocks * BLOCK_LIMIT_MS);

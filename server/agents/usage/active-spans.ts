@@ -45,7 +45,7 @@ export class TranscriptActivity {
 
 /**
  * Returns a span for each finished turn. It starts with the turn's prompt, but at most `MAX_WAIT_MS` before the turn.
- * The windows always start with the prompts, and show which prompts have a finished turn.
+ * Also returns windows that always start with the prompt, to find prompts whose turn was never finished.
  */
 function turnSpans(turns: readonly Span[], prompts: readonly number[]): { spans: Span[]; windows: Span[] } {
   const spans: Span[] = [];
@@ -83,7 +83,10 @@ function promptSpans(
   return spans;
 }
 
-/** Returns up to `MAX_WAIT_MS` after each span, because users read what the agent wrote before they continue. */
+/**
+ * Returns the pause after each span but the last, up to `MAX_WAIT_MS`, because users read what the agent wrote before
+ * they continue.
+ */
 function idlePadding(spans: readonly Span[]): Span[] {
   return spans.flatMap(([, end], index): Span[] => {
     const next = spans[index + 1]?.[0] ?? end;

@@ -15,7 +15,7 @@ export async function runActivityBackfill(): Promise<"skipped" | "failed" | "don
   const cloud = await teamCloud();
   const done = await readJsonFile<{ cloud?: string }>(marker);
   const address = withoutTrailingSlashes(cloud?.workersUrl ?? "");
-  // Old markers don't name a cloud, so they count for any.
+  // Old markers don't name a cloud, so they count for every cloud.
   if (!cloud || (done && (done.cloud ?? address) === address)) return "skipped";
   const sessionIds = await knownSessions(cloud);
   if (!sessionIds) return "failed";

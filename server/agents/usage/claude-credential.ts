@@ -11,7 +11,8 @@ export type SubscriptionTier = "ultra" | "max" | "pro" | "team" | "enterprise";
 const KEYCHAIN_LIMIT_MS = 2_000;
 
 /**
- * Returns the access token that the agent signed in with. Read it for each use; never store it, log it or pass it on.
+ * Returns the access token that the agent signed in with. Null if there is none. Read it for each use; never store it,
+ * log it or pass it on.
  */
 export function readClaudeAccessToken(): Promise<string | null> {
   return readCredential(accessTokenOf);
@@ -42,7 +43,10 @@ function parseCredential(text: string): Record<string, unknown> {
   return isObject(claudeAiOauth) ? claudeAiOauth : {};
 }
 
-/** Reads the keychain first, if the agent uses one, then the agent's file. */
+/**
+ * Reads the agent's credential from the keychain, if the agent uses one. Otherwise, or if `read` finds nothing there,
+ * reads it from the agent's file.
+ */
 async function readCredential<T>(read: (text: string) => T | null): Promise<T | null> {
   const folder = claudeConfigDir().normalize("NFC");
   const kept = await readKeychainItem(folder);
@@ -54,7 +58,7 @@ async function readCredential<T>(read: (text: string) => T | null): Promise<T | 
 
 async function readKeychainItem(folder: string): Promise<string | null> {
   if (process.platform !== "darwin" || keychainOff()) return null;
-  // The agent has a separate credential for each of its settings folders.
+  // The agent has a credential for each of its settings folders, and adds a hash of the folder to its name.
   const mark = createHash("sha256").update(folder).digest("hex").slice(0, 8);
   const service = `Claude Code-credentials${process.env.CLAUDE_CONFIG_DIR ? `-${mark}` : ""}`;
   const { code, stdout } = await runProcess("security", ["find-generic-password", "-s", service, "-w"], {

@@ -11,7 +11,7 @@ export interface TranscriptUsage {
   model?: string;
 }
 
-/** Returns what a conversation used, and when it was active. */
+/** Returns how many tokens a conversation used, what they cost, and when it was active. */
 export async function measureTranscript(
   path: string,
 ): Promise<{ usage: TranscriptUsage; activity: ActiveDay[] }> {

@@ -60,8 +60,8 @@ export async function leaveOutForeignBugRows(
 }
 
 /**
- * New rows of a bug log that has one file per row. They belong to the card, like the rows that it changed. Empty if git
- * doesn't track any row yet.
+ * Returns the untracked files of a bug log that has one file per row. New rows belong to the card's work, like the rows
+ * that it changed. Empty if git doesn't track any row yet.
  */
 export async function newBugRows(worktree: string): Promise<string[]> {
   if (!(await entryExists(join(worktree, BUGLOG_DIR)))) return [];

@@ -68,7 +68,10 @@ const writeAscii: Writer = (log) =>
     (unit) => `\\u${unit.charCodeAt(0).toString(16).padStart(4, "0")}`,
   );
 
-/** Keeps the file's formatting, so that a new text differs only in its rows. */
+/**
+ * Returns a function that writes a bug log with the same formatting as `text`, so that only changed rows differ.
+ * Undefined if the formatting is unknown.
+ */
 function writerLike(text: string, log: BugLog): Writer | undefined {
   return [writePlain, writeAscii].find((write) => write(log) === text);
 }

@@ -9,8 +9,8 @@ import { isSameFile } from "../git/same-file.js";
 import { cardFolderOf } from "../git/worktree-path.js";
 
 /**
- * The files in a worktree that its agent mentioned in an answer. The path of a folder, such as an app for macOS, ends
- * with "/".
+ * Returns the files in a worktree that its agent mentioned in an answer. The path of a folder, such as an app for
+ * macOS, ends with "/".
  */
 export async function findMentionedFiles(worktree: string): Promise<string[]> {
   // The agent of a card with several repositories works in the folder above them.
@@ -18,7 +18,7 @@ export async function findMentionedFiles(worktree: string): Promise<string[]> {
   const conversation = await newestConversation(workspace);
   const entries = conversation ? await lastEntries(conversation.path).catch(() => []) : [];
   const words = answersIn(entries).flatMap((answer) => answer.split(/[\s`'"()<>[\]*]+/));
-  // Whatever comes after a file's ending, such as a dash, belongs to the sentence.
+  // Cut off what follows a file's ending, such as a dash, because it belongs to the sentence.
   const names = words.flatMap((word) => /^.*\.\w+/.exec(word) ?? []);
   const told: string[] = [];
   for (const place of new Set(names.map((name) => resolve(workspace, name)))) {

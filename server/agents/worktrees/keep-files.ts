@@ -4,8 +4,8 @@ import { entryExists } from "../../lib/file-there.js";
 import { moveAcrossFilesystems } from "./copy-files.js";
 
 /**
- * Moves files and folders out of a folder that is about to be deleted, and returns their new paths. Names are numbered
- * if an earlier worktree of the card left files with the same ones. Throws if something can't be moved.
+ * Moves files and folders out of a folder that is about to be deleted, and returns their new paths. Adds a number to a
+ * name if an earlier worktree of the card has left a file with that name. Throws if something can't be moved.
  */
 export async function keepFiles(
   folder: string,
@@ -15,7 +15,7 @@ export async function keepFiles(
 ): Promise<string[]> {
   const kept: string[] = [];
   for (const path of paths) {
-    // The sync or the user may have removed it first.
+    // The sync or the user may have removed the file in the meantime.
     if (!(await entryExists(join(folder, path)))) continue;
     const free = await freeName(target, nameOf(path).replace(/\/$/, ""));
     await mkdir(dirname(join(target, free)), { recursive: true, mode: 0o700 });

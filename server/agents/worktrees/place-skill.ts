@@ -20,8 +20,8 @@ export async function placeSkill(folder: string, name: string): Promise<boolean>
     const isOurs = [...placed.keys()].some((path) => path.startsWith(`${skill}/`));
     const isUnchanged = isOurs && !(await isAdapted(folder, skill, placed));
     if (await isSameSkill(shipped, copy)) {
-      // An identical copy without a record is from an earlier version, or from a server that was killed before
-      // recording it.
+      // Record an identical copy that has no record yet. It is from an earlier version, or from a server that was
+      // killed before recording it.
       if (!isUnchanged) await noteSkill(folder, skill);
       return false;
     }
@@ -43,8 +43,8 @@ const hideSkill = (copy: string, files: readonly string[]) =>
   hideWithin(copy, [...files, `${SKILL_HISTORY}/`]);
 
 /**
- * Completes the new copy before replacing the old one, since an agent may be using it. Keeps what the skill has
- * learned.
+ * Replaces a skill with a newer copy. Completes the new copy before it removes the old one, because an agent may be
+ * using it. Keeps what the skill has learned.
  */
 async function replaceCopy(shipped: string, copy: string): Promise<void> {
   const next = `${copy}.new.${process.pid}${PARTIAL_SUFFIX}`;

@@ -20,8 +20,8 @@ import { areWorktreesDisconnected } from "./worktrees-folder.js";
  */
 const WAIT_MS = 3 * 24 * 60 * 60_000;
 /**
- * How much space all removed worktrees together may take up until then. They also never take up more than is still
- * free. Above that, the oldest are deleted early.
+ * How much space all removed worktrees together may take up during that time. They also never take up more than is
+ * still free. Above either limit, the oldest are deleted early.
  */
 const MAX_WAITING_KB = 5 * 1024 * 1024;
 
@@ -31,7 +31,7 @@ interface RemovedWorktree {
   from?: string;
   /** The paths in the folder that exist nowhere else. They are never deleted. */
   kept?: readonly string[];
-  /** When the rest is deleted. Absent before that is scheduled, and once it has happened. */
+  /** When everything except `kept` is deleted. Absent before that is scheduled, and once it has happened. */
   goesAt?: number;
 }
 
@@ -78,8 +78,8 @@ async function moveBack(place: string): Promise<void> {
 }
 
 /**
- * Deletes a folder that was moved here, except for the `kept` paths: its caches at once, and the rest after some days,
- * or at once as well with `isNow`.
+ * Deletes a removed worktree, except for the `kept` paths: its caches at once, and its other files after some days, or
+ * also at once with `isNow`.
  */
 export async function scheduleDeletion(
   place: string,
@@ -97,7 +97,7 @@ export async function scheduleDeletion(
   );
 }
 
-/** The files that only a card's removed worktrees had, and where they are now. */
+/** Returns the files that existed only in a card's removed worktrees, and where they are now. */
 export async function findKeptFiles(cardId: string): Promise<LeftBehind[]> {
   const places: LeftBehind[] = [];
   for (const [path, { kept = [], ...removed }] of Object.entries(await readRemoved())) {
@@ -110,8 +110,8 @@ export async function findKeptFiles(cardId: string): Promise<LeftBehind[]> {
 let lastClearing = Promise.resolve();
 
 /**
- * Deletes what has waited long enough or takes up too much space. Calls run one after another, otherwise a late one
- * could delete a card's next folder, which may get the same path.
+ * Deletes removed worktrees that have waited long enough or take up too much space, except for their `kept` paths.
+ * Calls run one after another, otherwise a late one could delete a card's next folder, which may get the same path.
  */
 export function clearRemovedWorktrees(now = Date.now()): Promise<void> {
   const clearing = lastClearing.then(() => clearWaiting(now));
@@ -125,7 +125,7 @@ async function clearWaiting(now: number): Promise<void> {
     .sort((one, other) => other.goesAt - one.goesAt);
   let used = 0;
   for (const { place, cardId, kept = [], goesAt } of waiting) {
-    // The folder's disk isn't connected. Keep the record, otherwise the folder would never be found again.
+    // If the folder's disk isn't connected, keep the record, otherwise the folder would never be found again.
     if (!(await entryExists(place)) && (await areWorktreesDisconnected(place))) continue;
     const size = goesAt > now ? await sizeOf(place) : Number.POSITIVE_INFINITY;
     if (used + size <= Math.min(MAX_WAITING_KB, await freeSpaceAt(place))) {
@@ -158,7 +158,7 @@ async function freeSpaceAt(folder: string): Promise<number> {
   );
 }
 
-/** In kilobytes. */
+/** Returns the size of a folder in kilobytes. */
 async function sizeOf(folder: string): Promise<number> {
   const { stdout } = await runProcess("du", ["-sk", folder]);
   return Number.parseInt(stdout, 10) || 0;
@@ -172,7 +172,10 @@ async function note(place: string, removed: RemovedWorktree | undefined): Promis
   await updateJsonFile(getRemovedWorktreesPath(), (known) => ({ ...known, [place]: removed }));
 }
 
-/** Deletes everything in a folder for which `mayGo` returns true. The paths of folders end with "/". */
+/**
+ * Deletes the files and subfolders of a folder for which `mayGo` returns true, and then the folder itself if it is
+ * empty. The paths of folders end with "/".
+ */
 async function clear(top: string, mayGo: (path: string) => boolean, folder = ""): Promise<void> {
   const entries = await readdir(join(top, folder), { withFileTypes: true }).catch(() => []);
   const paths = entries.map((entry) => folder + entry.name + (entry.isDirectory() ? "/" : "")).filter(mayGo);

@@ -21,9 +21,12 @@ import { assertNotHiddenByDisk, standInAbove } from "./worktrees-folder.js";
 /** Git's reason for locking a worktree that it is still creating. */
 export const CREATION_LOCK_REASON = "initializing";
 
-/** This file and the next two are in git's record of a worktree, and are deleted with it. */
+/** This file and the two marks below are in git's record of a worktree, and are deleted with it. */
 const LOCK = "locked";
-/** Left by earlier versions, which had git delete a worktree file by file. */
+/**
+ * Earlier versions had git delete a worktree file by file, and created this file first. If it still exists, the removal
+ * was interrupted.
+ */
 const REMOVAL_MARK = "plenara-removal";
 /**
  * Exists if the worktree was created while its disk wasn't connected. Contains the id of the folder that replaced the
@@ -158,8 +161,8 @@ async function recordOf(repo: string, path: string): Promise<string | null> {
   const git = await resolveGitEntry(path);
   // Only the record of a linked worktree has this file.
   if (git) return (await entryExists(join(git.gitDir, "gitdir"))) ? git.gitDir : null;
-  // Git usually names the record after the worktree's folder. So only read records with that name, because a new card
-  // would have to wait for all others.
+  // Git usually names the record after the worktree's folder. So only read records with that name, because reading all
+  // of them would delay the start of a new card.
   const name = basename(path);
   const isNamed = /^\w[\w-]*$/.test(name) ? (record: string) => record.startsWith(name) : undefined;
   const [wanted, records] = await Promise.all([realPathOf(path), worktreeRecords(repo, isNamed)]);

@@ -10,7 +10,8 @@ export async function includeUntrackedWork(worktree: string, paths: readonly str
       `${nested} is a repository of its own. Remove ${nested}.git to include its files, or complete without it.`,
     );
   }
-  // File names that aren't valid UTF-8 can't be passed literally, so use a pattern. It doesn't match ignored files.
+  // File names that aren't valid UTF-8 can't be passed literally, so pass a pattern that matches them. Git doesn't add
+  // ignored files for a pattern.
   const isDescribed = (path: string) => path.includes("\uFFFD");
   const pattern = (path: string) => path.replace(/[\\*?[]/g, "\\$&").replaceAll("\uFFFD", "*");
   await add(["--glob-pathspecs", "add", "--sparse"], paths.filter(isDescribed).map(pattern));

@@ -22,7 +22,7 @@ export async function agentMadeCards(slug: string, session: string): Promise<Set
   return new Set(made.map(([cardId]) => cardId));
 }
 
-/** Throws if the session didn't create all of these cards, because agents must leave people's cards alone. */
+/** Throws if the session didn't create all of these cards, because an agent must leave all other cards alone. */
 export async function assertAgentMadeCards(
   slug: string,
   session: string,

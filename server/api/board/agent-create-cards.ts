@@ -12,7 +12,8 @@ import { releaseDedupeKeys, takeDedupeKeys } from "./agent-dedupe-keys.js";
 import { asSentence } from "./explain-to-agent.js";
 
 /**
- * No further card is created after this time. Some clients give up after a minute, and then request all cards again.
+ * No further card is created after this time, because some clients give up after a minute and then request all cards
+ * again.
  */
 const LONGEST_CALL_MS = 20_000;
 
@@ -67,7 +68,8 @@ export async function agentCreateCards(
       created.push({ id, title });
     }
   } catch (error) {
-    // If the agent only heard of the failure, it would create all cards again.
+    // Only throw if no card was created. Otherwise the agent wouldn't know about the created ones, and would request
+    // them again.
     if (created.length === 0) throw error;
     const reason = asSentence(errorMessage(error));
     return { created, refused, notMade: { count: granted - created.length, reason } };

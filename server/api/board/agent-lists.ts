@@ -20,7 +20,8 @@ export async function listAvailableSkills(ctx: ServerContext, project: Project) 
 }
 
 /**
- * Null if the project has no folder or doesn't exist. The lists then only contain what the user has in all projects.
+ * Returns the project's folder. Null if it has none or doesn't exist. The lists then only contain what the user has in
+ * all projects.
  */
 async function folderOf({ registry }: ServerContext, { slug }: Project): Promise<string | null> {
   return (await registry.get(slug))?.repoPath || null;

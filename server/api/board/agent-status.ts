@@ -86,7 +86,7 @@ async function lastWordsOf(record: Readonly<SessionRecord>): Promise<string> {
     const entries = path ? await lastEntries(path) : [];
     const answers = entries.filter(({ speaker, isSidechain }) => speaker === "assistant" && !isSidechain);
     const last = answers.map(wordsOf).findLast((words) => words.trim() !== "") ?? "";
-    // If there is a question, it is at the end.
+    // Keep the end of a long answer, because a question would be there.
     return last.trim().slice(-MAX_SAID_CHARACTERS).trimStart();
   } catch {
     return "";

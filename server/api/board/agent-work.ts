@@ -138,7 +138,8 @@ function whyBlocked(blocked: Blocked): string {
 }
 
 /**
- * How long to wait for the starts. Clients give up on long requests, and a start may have to fetch a whole repository.
+ * How long to wait until the cards that depend on this one have started. Clients give up on long requests, and a start
+ * may have to fetch a whole repository.
  */
 const STARTS_MS = 20_000;
 
@@ -212,7 +213,7 @@ export async function agentRunEnd(
   return { ...ended, isDone: true };
 }
 
-/** Agents can add notes to any card of the board. */
+/** Adds a note to a card. Agents may do this for any card of the board, not only for their own. */
 export async function agentAddNote(
   ctx: ServerContext,
   { slug, cardId, text }: { slug: string; cardId: string; text: string },

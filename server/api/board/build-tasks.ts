@@ -39,13 +39,13 @@ export interface BuiltTasks {
   cardIds: string[];
   /** The tasks without a card, for the next attempt. */
   missing?: FoundTask[];
-  /** The reason why the first of them has none. */
+  /** The reason why the first of the `missing` tasks has no card. */
   failure?: string;
   costUsd?: number;
   durationMs?: number;
 }
 
-/** Null after a restart, or if the run never started. */
+/** The state of a run that builds tasks. Null after a restart of the server, or if the run never started. */
 export type BuildTasksState = Pick<BackgroundJob<BuiltTasks>, "status" | "result" | "error"> | null;
 
 /** The jobs that build tasks, with the type of their result. An entry disappears when its job is forgotten. */
@@ -73,7 +73,8 @@ async function makeTasks(ctx: ServerContext, input: BuildTasksInput): Promise<Bu
   const { slug, transcript, context, defaults = {} } = input;
   const project = await requireProject(ctx, slug);
   const { numberPrefix, timestampSuffix, ...card } = defaults;
-  // Do this first, because it may have to ask the user. Otherwise we would pay for the agent's work in vain.
+  // Do this first, because it throws if the user must allow the folder. Otherwise we would pay for the agent's work in
+  // vain.
   const baseRef = card.baseRef || (await chooseBase(ctx, project, "batch"));
   const found = input.tasks
     ? { tasks: input.tasks }

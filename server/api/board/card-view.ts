@@ -1,7 +1,7 @@
 import type { Card } from "../../../common/records/board.js";
 
 /**
- * A card as procedures return it. The type of the stored records also allows unknown fields. This one doesn't, because
+ * A card as procedures return it. Unlike the type of the stored records, this one allows no unknown fields, because
  * they would hide all optional fields in the types of the page's calls.
  */
 export type CardView = {

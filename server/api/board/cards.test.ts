@@ -181,7 +181,7 @@ it("refuses to change a card that a session in Focus works on", async () => {
       message: "This card is managed by a Focus session — unlink it in Focus first",
     });
   }
-  // Focus itself links the card to the task on which its time is logged.
+  // This one change is allowed, because Focus itself links the card to the task on which its time is logged.
   const updates = { teamworkTicketId: 7 };
   expect(await call.updateCard({ ...card, updates })).toMatchObject(updates);
   expect(await site.board.getCards()).toHaveLength(2);

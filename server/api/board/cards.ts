@@ -22,7 +22,8 @@ import { OK } from "./ok.js";
 export type CardPlace = doors.CardPlace;
 
 /**
- * A board returns the same records until its file changes. Keeping the results avoids copying them for each request.
+ * The listed form of each stored card. A board returns the same records until its file changes, so they needn't be
+ * copied for each request.
  */
 const listed = new WeakMap<Readonly<Card>, ListedCard>();
 
@@ -123,7 +124,7 @@ export async function duplicateCard(ctx: ServerContext, { slug, cardId }: CardPl
       // Leave out the tools and folders of a chip, because they only belong to one run of it.
       ...(card.chipId ? withoutRun : copiedFields(card)),
       ...site,
-      // A deploy is recognised by its original prompt, because users may change the current one.
+      // Keep the original prompt, because a deploy is recognised by it, even if the user has changed the current one.
       ...(siteOfDeploy(card) && { originalPrompt: card.originalPrompt }),
       title: `${card.title} (copy)`,
       prompt: card.prompt,

@@ -23,7 +23,7 @@ export type CardCreateInput = Ticket &
     slug: string;
     /** Identifies a press of the button. If the answer gets lost, a repeated request doesn't create a second card. */
     wish?: string;
-    /** Whether this machine's user starts the agent next. */
+    /** Whether this machine's user starts the agent next, and is therefore responsible for the card. */
     startingNow?: boolean;
     /** Creates a ticket for the card, in the project `marrowbyProjectKey` or in the one that is linked to the board. */
     marrowbyNewIssue?: boolean;
@@ -35,7 +35,8 @@ const presses = new KeyedQueue();
 export function createCard(ctx: ServerContext, input: CardCreateInput): Promise<CardView> {
   const { wish, marrowbyNewIssue, marrowbyIssueKey } = input;
   if (!wish || !marrowbyNewIssue || marrowbyIssueKey) return makeCard(ctx, input);
-  // `makeCard` would also find the card of an earlier request, but only after it has created another ticket.
+  // First look for the card of an earlier request. `makeCard` would find it, too, but only after it has created another
+  // ticket.
   return presses.run(wish, async () => (await findEarlierCard(ctx, input, wish)) ?? makeCard(ctx, input));
 }
 

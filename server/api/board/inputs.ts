@@ -16,7 +16,7 @@ const texts = z.array(z.string()).optional();
 const flag = z.boolean().optional();
 const number = z.number().optional();
 
-/** Used in file names and URLs. */
+/** Must be a plain name, because it is used in file names and URLs. */
 export const cardId = z.string().refine(isPlainName, "That is not the id of a card.");
 
 export const project = z.object({ slug: projectSlug });

@@ -8,7 +8,7 @@ import type { ProjectBoard } from "../../store/board/board-store.js";
 import { platformCloudConfig } from "../../store/cloud/platform-cloud-config.js";
 import type { ServerContext } from "../context.js";
 
-/** Returns a card as the other board gets it. */
+/** Returns the card without the tickets that don't belong to the new board. */
 export type LeaveTickets = (card: Readonly<Card>) => Promise<Readonly<Card>>;
 
 /**

@@ -65,7 +65,7 @@ interface Versions {
 
 const isContinued = (text: string, stored: string) => additionTo(text, stored) !== null;
 
-/** Returns the side that has changed. Null if both have. */
+/** Returns the changed text if only one side has changed it, or if both have made the same change. Null otherwise. */
 function unlessBoth({ typed, began, stored }: Versions): string | null {
   if (stored === began || stored === typed) return typed;
   return typed === began ? stored : null;

@@ -61,7 +61,8 @@ async function moveOne(
   const reason = await whyNotMovable(ctx, from.slug, card);
   if (reason) throw new Error(reason);
   const newId = await copyCard(ctx, from, to, await leaveTickets(card));
-  // Another machine may have moved the card at the same moment, and deleted its copy again.
+  // Check that the copy still exists. Another machine may have moved the card at the same moment, and deleted the copy
+  // again.
   const made = await to.getCard(newId);
   if (!made) throw new Error("The copy was deleted, so the card stays here. Try again.");
   const [old, copy] = [
@@ -84,7 +85,10 @@ async function moveOne(
   return { oldId: cardId, newId, title: card.title };
 }
 
-/** If the original couldn't be deleted and still exists, deletes the copy. */
+/**
+ * Deletes the copy and throws the error again, because the original is still on its board. If the original is gone, the
+ * move has worked after all.
+ */
 async function undoCopy(
   ctx: ServerContext,
   from: ProjectBoard,
@@ -106,7 +110,7 @@ async function undoCopy(
   throw error;
 }
 
-/** Returns why a card can't be moved now, before the user chooses a project. */
+/** Returns why a card can't be moved now. Null if it can. The page asks this before the user chooses a project. */
 export async function cardMoveRefusal(
   ctx: ServerContext,
   { slug, cardId }: CardPlace,
@@ -133,7 +137,7 @@ async function commentsFor(
 }
 
 function fieldsFor(card: Readonly<Card>, { noted }: Comments) {
-  // These fields only make sense in the old project.
+  // Leave out the fields that only make sense in the old project.
   const { repos: _repos, repoBaseRefs: _refs, awaitsCloud: _waits, ...fields } = card;
   return { ...fields, notes: noted.reduce(withComment, fields.notes) };
 }
@@ -213,8 +217,8 @@ async function copyComments(
 }
 
 /**
- * Returns the comments that `others` doesn't have. If both have equal ones, returns only the surplus ones, which are
- * the last.
+ * Returns the comments that `others` doesn't have. If `comments` has a text more often than `others`, returns the last
+ * comments with that text.
  */
 function subtractComments(comments: readonly TeamComment[], others: readonly TeamComment[]): TeamComment[] {
   const left = others.map(({ body }) => body);

@@ -70,7 +70,10 @@ const { card, project } = inputs;
 const inProject = procedure.input(project);
 const ofCard = procedure.input(card);
 
-/** For agents, through their board tools. Messages for the page's user are rewritten for them. */
+/**
+ * The procedures that agents call through their board tools. `explainToAgent` rewrites error messages that are written
+ * for the page's user.
+ */
 const agentProcedures = {
   agentCreateCards: procedure
     .input(inputs.agentCreation)

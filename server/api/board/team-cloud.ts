@@ -38,7 +38,7 @@ export interface TeamComment {
   created_at: string;
 }
 
-/** A comment in the list of all projects. */
+/** A comment in the list of all projects' comments. */
 export interface ProjectComment extends TeamComment {
   author_sub: string | null;
   project_slug: string;

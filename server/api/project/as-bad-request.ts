@@ -2,7 +2,7 @@ import { errorMessage } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import { FolderNotTrustedError } from "../../store/trust/folder-trust.js";
 
-/** Turns an error of a store or of git into one about the request, with the same message. */
+/** Runs a task, and turns its error into a BAD_REQUEST with the same message. Without a message, uses `otherwise`. */
 export async function asBadRequest<T>(otherwise: string, task: () => Promise<T>): Promise<T> {
   try {
     return await task();

@@ -16,7 +16,7 @@ export interface DirectoryListing {
   parent: string;
   entries: NamedFolder[];
   mounts: NamedFolder[];
-  /** Why this isn't the requested folder, or not all of it. */
+  /** Why `current` isn't the requested folder, or why its folders can't be listed. */
   error?: string;
 }
 

@@ -9,11 +9,11 @@ export interface NamedFolder {
 
 interface System {
   platform?: NodeJS.Platform;
-  /** The folder in which volumes are mounted. Only tests use another one. */
+  /** The top folder of the file system. Only tests use another one. */
   root?: string;
 }
 
-/** Returns the folders from which users usually start to look for another one. */
+/** Returns the folders where users can start to browse: their home folder, the mounted disks and the top folder. */
 export async function listVolumes({
   platform = process.platform,
   root = "/",

@@ -23,7 +23,7 @@ export async function removeProject(ctx: Context, { slug }: { slug: string }) {
   if (!registry.slugsInUse().includes(slug)) throw unknownProject(slug);
   const project = await registry.get(slug);
   if (project && isOwnRepo(project.repoPath)) await assertNothingInCowork(ctx, project.name, slug);
-  // Do this first, otherwise the agents would keep working.
+  // End the agents first, otherwise they would keep working without their project.
   await Promise.all([endAgents(ctx, slug), projectRuns.stop(slug)]);
   await registry.remove(slug);
   await ctx.evictBoardManager(slug);
@@ -45,7 +45,7 @@ async function assertNothingInCowork(ctx: Context, name: string, slug: string): 
   );
 }
 
-/** Also ends agents that a command or an earlier server has started. */
+/** Ends all agents of the project, including those that a command or an earlier server has started. */
 async function endAgents(ctx: Context, slug: string): Promise<void> {
   const { terminalManager } = ctx;
   const cards = (await startedCards(ctx, slug)).filter(

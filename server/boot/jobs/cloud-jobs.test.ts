@@ -87,7 +87,7 @@ describe("backfillCloudProjects", () => {
 
   it("attaches one of the program's own projects once the cloud has all its cards", async () => {
     const { cards } = cloud.addProject("cowork");
-    // Recognised by its folder, because the user may have a project with the same name.
+    // The program recognises this project by its folder, because the user may have a project with the same name.
     await registry.add(getCoworkRepoDir(), "Cowork");
     const { id } = await new BoardManager("cowork").createCard(cardInput("First"));
     const synced = async () => (await registry.get("cowork"))?.cloudSynced;
@@ -136,7 +136,7 @@ it("requests the documentation that projects need, for all of them or for one", 
   expect(asked()).toHaveLength(4);
   expect(await backfillDocsPrewarm(defaultConfig())).toEqual({ projects: 0, requested: 0 });
 
-  // The cloud doesn't answer, and each further request would take half a minute.
+  // If the cloud doesn't answer, stop after the first request, because each further one would take half a minute.
   cloud.replace("POST /api/docs/resolve", { silent: true });
   const clientFactory = () => new DocsCloudClient({ workersUrl: cloud.url, apiToken: cloud.token }, 50);
   expect(await backfillDocsPrewarm(config, { clientFactory })).toEqual({ projects: 1, requested: 1 });

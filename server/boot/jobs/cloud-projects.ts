@@ -24,9 +24,10 @@ const isBuiltIn = ({ name, repoPath }: Pick<ProjectMeta, "name" | "repoPath">) =
   isCoworkRepo(repoPath) || BUILT_IN_PROJECTS.includes(name);
 
 /**
- * Updates this machine's records of its projects from the team cloud's list. The start waits for this, so that each
- * project's board is settled afterwards. A project that isn't listed stays in the cloud until its user takes it out.
- * Otherwise its old board on this machine would be shown, and cards would seem to be lost.
+ * Updates this machine's records of which projects are in the team cloud, and sends cards that the cloud lacks. The
+ * server's start waits for this, because the records decide which board a project shows. A project that the cloud
+ * doesn't list keeps its record. Otherwise its old board on this machine would be shown, and cards would seem to be
+ * lost.
  */
 export async function backfillCloudProjects(config: AppConfig): Promise<void> {
   const cloud = usableCloud(platformCloudConfig(config));
@@ -51,7 +52,7 @@ export async function backfillCloudProjects(config: AppConfig): Promise<void> {
   }
 }
 
-/** Attaches a project once the cloud has all cards of its board. */
+/** Uploads a project's cards and, once the cloud has all of them, attaches the project to it. */
 async function attachProject(slug: string, cloud: CloudAccess, identity: string): Promise<void> {
   try {
     await pushStrandedCards(slug, cloud);
@@ -65,7 +66,8 @@ async function attachProject(slug: string, cloud: CloudAccess, identity: string)
 }
 
 /**
- * Uploads cards that were created here before the project was attached. Throws if the cloud still lacks any of them.
+ * Uploads cards that were created on this machine before the project was attached. Throws if the cloud still lacks any
+ * of them.
  */
 export async function pushStrandedCards(slug: string, cloud: CloudAccess): Promise<void> {
   const { pushLocalBoard } = await import("../../store/board/push-board.js");
@@ -76,7 +78,7 @@ export async function pushStrandedCards(slug: string, cloud: CloudAccess): Promi
   if (failures.length > 0) throw new Error(failures.join("; "));
 }
 
-/** The slugs of the cloud's projects. Null if the cloud doesn't answer. */
+/** Returns the slugs of the cloud's projects. Null if the cloud doesn't send a list. */
 async function listedSlugs(cloud: CloudAccess): Promise<Set<unknown> | null> {
   try {
     const projects = await askCloud(cloud, "/api/projects", aList(), { silenceMs: LIST_LIMIT_MS });

@@ -13,10 +13,10 @@ import { ensureDir } from "../../store/json-file.js";
 import { getBundledCursorWrapper } from "../../store/paths.js";
 
 export interface CursorMcpResult {
-  /** The names of all servers in the file. */
+  /** The names of all servers in the file. Empty if the file is damaged. */
   servers: string[];
   wrote: boolean;
-  /** Why the file was not changed. */
+  /** The reason why a damaged file was not changed. */
   skipped?: string;
 }
 
@@ -40,7 +40,10 @@ export function cursorMcpEntries(cli: CliInvocation = cliInvocation()): Entries 
   };
 }
 
-/** Registers our servers with the editor. Keeps everything else in its file, and doesn't change a damaged file. */
+/**
+ * Registers our MCP servers with the Cursor editor. Keeps everything else in its settings file, and doesn't change a
+ * damaged file.
+ */
 export async function installCursorMcp({
   file = cursorMcpPath(),
   entries = cursorMcpEntries(),

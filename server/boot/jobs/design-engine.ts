@@ -13,7 +13,7 @@ export interface DnaRefresh {
   to?: string;
   /** The number of newer commits that aren't known to work. Null if no test results are available. */
   aheadUntested?: number | null;
-  /** Why the checkout was not changed. */
+  /** The reason why the checkout couldn't be updated. */
   skipped?: string;
 }
 
@@ -24,7 +24,8 @@ const CI_LIMIT_MS = 20_000;
 
 /**
  * Updates the harness's design engine to the newest commit that passed its tests, or to the newest of all if no test
- * results are available. Doesn't change a checkout that the user works in.
+ * results are available. Doesn't change a checkout that has uncommitted changes, unpushed commits or another branch
+ * than main.
  */
 export async function refreshVendoredDna({
   home = harnessHome(),
@@ -37,7 +38,7 @@ export async function refreshVendoredDna({
   const skip = (skipped: string): DnaRefresh => ({ moved: false, skipped });
   if (!existsSync(join(folder, ".git"))) return skip(NO_DNA_CLONE);
   const env = withoutRepoSelectors(process.env);
-  /** Null if the command fails. */
+  /** Returns the output of a git command. Null if the command fails. */
   const git = async (args: readonly string[], timeoutMs?: number) => {
     const { code, stdout } = await gitApp(folder, args, { env, timeoutMs });
     return code === 0 ? stdout.trimEnd() : null;
@@ -82,7 +83,7 @@ async function testedCommit(git: (args: readonly string[]) => Promise<string | n
   return { commit: (await git(["rev-parse", sha])) ?? sha, behind };
 }
 
-/** The newest commit of the design engine whose tests passed. Empty if that can't be found out. */
+/** Returns the newest commit of the design engine whose tests passed. Empty if that can't be found out. */
 export async function dnaGreenSha(): Promise<string> {
   const list = "run list -R Kelvaro/dna --workflow test.yml --branch main --event push --status success -L 1";
   const args = [...list.split(" "), "--json", "headSha", "--jq", ".[0].headSha // empty"];
@@ -95,7 +96,7 @@ export async function dnaGreenSha(): Promise<string> {
   return code === 0 && /^[0-9a-f]{40}$/.test(sha) ? sha : "";
 }
 
-/** One line for the log. */
+/** Returns one line for the log. */
 export function describeDnaRefresh(refresh: DnaRefresh): string {
   const { moved, current, from = "", to = "", aheadUntested, skipped } = refresh;
   if (!moved && !current) return `dna engine not refreshed: ${skipped}`;

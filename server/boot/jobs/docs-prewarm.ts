@@ -10,12 +10,15 @@ import { readProjects } from "../../store/projects/project-metas.js";
 type DocsClient = Pick<DocsCloudClient, "resolve">;
 
 interface PrewarmOptions {
-  /** The slug of a single project, if only that one is needed. */
+  /** The slug of a project. Limits the requests to this project. */
   only?: string;
   clientFactory?: (cloud: CloudAccess) => DocsClient;
 }
 
-/** Makes the team cloud read the documentation that projects name, before an agent asks for it. */
+/**
+ * Asks the team cloud to read the documentation for the projects' keywords in advance, so that agents don't have to
+ * wait for it.
+ */
 export async function backfillDocsPrewarm(
   config: AppConfig,
   { only, clientFactory = (cloud) => new DocsCloudClient(cloud) }: PrewarmOptions = {},
@@ -51,7 +54,7 @@ export async function prewarmKeywords(
       counts.ok++;
     } catch (error) {
       logWarning("docs-prewarm", `resolve failed for ${keyword}: ${errorMessage(error)}`);
-      // Stop here, because every further keyword would wait just as long.
+      // If the cloud doesn't answer, stop, because every further keyword would wait just as long.
       if (isSilence(error)) return { ...counts, isSilent: true };
     }
   }

@@ -12,7 +12,7 @@ import { getBundledHarnessRepoDir } from "../../store/paths.js";
 import { describeDnaRefresh, NO_DNA_CLONE, refreshVendoredDna } from "./design-engine.js";
 import { copyBundledSkillsToHome } from "./home-skills.js";
 
-/** Updates the team's instructions, skills and design engine on this machine. */
+/** Updates the team's instructions, skills and design engine on this machine, unless the user has turned that off. */
 export async function setUpHarness({ teamHarnessSetup }: AppConfig): Promise<void> {
   const optedOut = teamHarnessSetup === false;
   if (!optedOut) await provideSkills();

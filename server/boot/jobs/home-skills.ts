@@ -11,7 +11,10 @@ import { getBundledSkillsDir } from "../../store/paths.js";
 /** This file marks a skill that the program installed for the user's agent and may replace. */
 const MARKER = ".plenara-managed";
 
-/** Installs the packaged app's skills for the user's agent. Doesn't change the user's own skills. Never throws. */
+/**
+ * Installs the packaged app's skills for the user's agent, and returns those that replaced a broken symlink. Doesn't
+ * change the user's own skills. Never throws.
+ */
 export async function copyBundledSkillsToHome(
   bundled = isPackagedBuild() ? getBundledSkillsDir() : null,
 ): Promise<{ replacedDangling: string[] }> {
@@ -29,7 +32,7 @@ export async function copyBundledSkillsToHome(
         if (!existsSync(join(target, MARKER))) continue;
         await rm(target, { recursive: true });
       }
-      // Write the mark first. Without it, a partial copy would count as the user's own skill.
+      // Write the marker first. Without it, a partial copy would count as the user's own skill.
       await mkdir(target, { recursive: true });
       await writeFile(join(target, MARKER), "Plenara-managed\n");
       await copyDirRecursive(source, target);

@@ -8,8 +8,8 @@ import { getConfigPath, getDataDir } from "../../store/paths.js";
 import { announce } from "../announce.js";
 
 /*
- * Writes down settings whose default has changed, for users who relied on the old one. Every hook of an agent may run
- * this, so it only reads one or two small files.
+ * If the default of a setting has changed, stores the old value for users who relied on it. Every hook of an agent may
+ * run this, so it only reads one or two small files.
  */
 
 const PAGES_PROJECT = "kelvaro-designs";
@@ -72,7 +72,10 @@ function isBlank(value: unknown): boolean {
   return typeof value !== "string" || value.trim() === "";
 }
 
-/** Reads the repository's settings file itself, because starting git would take longer than all the rest of a hook. */
+/**
+ * Returns the address of a repository's `origin`. Reads git's settings file itself, because starting git would take
+ * longer than everything else in a hook.
+ */
 async function originOf(repo: string): Promise<string> {
   const settings = await readFile(join(repo, ".git", "config"), "utf8").catch(() => "");
   const [, ofOrigin = ""] = settings.split(/^[ \t]*\[remote "origin"\]/m);

@@ -6,14 +6,17 @@ import type { CloudAccess } from "../../store/context.js";
 import { isBoundToBrain } from "../../store/projects/cloud-binding.js";
 import type { ProjectPass } from "./pass.js";
 
-/** Saves a copy of a shared board, once the team cloud has all changes that were made here without it. */
+/**
+ * Sends the cards that were changed without the team cloud. Once the cloud has all of them, saves a copy of the shared
+ * board on this machine, and removes dependencies on deleted cards.
+ */
 export async function keepSharedBoard(pass: ProjectPass): Promise<void> {
   const { slug } = pass.project;
   const cloud = cloudOf(pass);
   if (!cloud) return;
   await sendWaitingCards(pass);
-  // Wait until everything is sent. What was changed here is found by comparing with the copy, and compared with a newer
-  // one, older texts would look like changes.
+  // Keep the old copy until everything is sent, because comparing with it shows what was changed on this machine.
+  // Compared with a newer copy, outdated texts would look like changes.
   if (!hasArrived(slug)) return;
   const board = await copySharedBoard(slug, cloud, pass.signal);
   if (board) await removeLostBlockers(await pass.ctx.getBoardManager(slug), board);
@@ -32,8 +35,8 @@ async function removeLostBlockers(board: ProjectBoard, { cards, dependencies }: 
 }
 
 /**
- * Like `keepSharedBoard`, but only if the user may have seen a newer board than the copy. If the cloud is switched off,
- * they would otherwise miss what they have seen.
+ * Like `keepSharedBoard`, but only if the user may have seen a newer board than the copy. The copy is shown if the
+ * cloud is switched off, and should then contain everything that they have seen.
  */
 export async function keepSeenBoard(pass: ProjectPass): Promise<void> {
   if (takeOutdated(pass.project.slug)) await keepSharedBoard(pass);
@@ -47,8 +50,8 @@ export async function sendWaitingCards(pass: ProjectPass): Promise<void> {
 }
 
 /**
- * The project's team cloud. Null if this machine is connected to another one, which may have a project with the same
- * name.
+ * Returns the team cloud that has the project's board. Null if this machine isn't connected to it, even if the
+ * connected cloud has a project with the same name.
  */
 function cloudOf({ ctx, project }: ProjectPass): CloudAccess | null {
   const cloud = ctx.getCloudConfig();

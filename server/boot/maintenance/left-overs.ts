@@ -15,14 +15,14 @@ import type { ProjectWithSlug } from "../../store/projects/project-metas.js";
 import { listAllProjects } from "./own-board.js";
 import type { Pass } from "./pass.js";
 
-/** A project's cards and sessions. `cards` is null if the board can't be read. */
+/** A project's cards and sessions. `cards` is null if the board can't be read, or if its cards seem to be lost. */
 interface ProjectWork {
   project: ProjectWithSlug;
   cards: readonly Readonly<Card>[] | null;
   sessions: readonly Readonly<SessionRecord>[];
 }
 
-/** Stops and deletes what deleted cards have left behind. */
+/** Stops emulators and deletes files that no card needs any more. */
 export async function sweepLeftOvers({ ctx, signal }: Pass): Promise<void> {
   const projects = await listAllProjects(ctx);
   if (!projects) return;
@@ -40,8 +40,8 @@ async function readWork(ctx: ServerContext, project: ProjectWithSlug): Promise<P
 }
 
 /**
- * Whether users have cleared a board that has no cards. If the file of a local board is missing, the cards may be lost
- * instead.
+ * Whether a board has no cards because users have cleared it. If the file of a local board is missing, the cards may be
+ * lost instead.
  */
 async function isEmptied({ slug, cloudSynced }: ProjectWithSlug): Promise<boolean> {
   return cloudSynced === true || (await entryExists(getProjectBoardPath(slug)));
@@ -50,8 +50,8 @@ async function isEmptied({ slug, cloudSynced }: ProjectWithSlug): Promise<boolea
 const isOpen = ({ columnId }: Readonly<Card>) => !isClosed(columnId);
 
 /**
- * Stops the emulators of cards that don't need them any more. If a board can't be read, cards with an open session keep
- * theirs.
+ * Stops the emulators of cards that don't need them any more. If a board can't be read, keeps the emulators of cards
+ * with an open session.
  */
 async function sweepEmulators(work: readonly ProjectWork[]): Promise<void> {
   const open = work.flatMap(({ cards, sessions }) => {
@@ -69,8 +69,8 @@ const hasFiles = ({ project: { repoPath } }: ProjectWork) =>
   isCoworkRepo(repoPath) || isWordpressDeploysRepo(repoPath);
 
 /**
- * Deletes the files of chips and deploys whose cards are gone. The card may have been moved to another project, so this
- * also checks all other boards that can be read.
+ * Deletes the files of chips and deploys that no card needs any more. A card may have been moved to another project, so
+ * this also checks all other boards that can be read.
  */
 async function pruneFilesOfCards(ctx: ServerContext, work: readonly ProjectWork[]): Promise<void> {
   if (work.some((part) => hasFiles(part) && !part.cards)) return;

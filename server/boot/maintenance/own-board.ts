@@ -2,8 +2,8 @@ import type { StoreContext } from "../../store/context.js";
 import { hasMeta, type ProjectWithSlug } from "../../store/projects/project-metas.js";
 
 /**
- * All projects on this machine. Null if one of them can't be read, because the worktrees and files of its cards would
- * seem to belong to no card.
+ * Returns all projects on this machine. Null if one of them can't be read, because the worktrees and files of its cards
+ * would then seem to belong to no card.
  */
 export async function listAllProjects({
   registry,

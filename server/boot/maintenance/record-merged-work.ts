@@ -20,7 +20,7 @@ import type { ProjectPass } from "./pass.js";
 
 const NOT_LANDED: LandedUpstream = { landed: false };
 
-/** Records which cards' work was merged without this program, for cards whose agent has nothing left to do. */
+/** For each card whose agent isn't working, records whether the card's work was merged without this program. */
 export async function recordMergedWork({ ctx, project, signal }: ProjectPass): Promise<void> {
   const { slug, repoPath } = project;
   if (!repoPath) return;
@@ -42,7 +42,7 @@ export async function recordMergedWork({ ctx, project, signal }: ProjectPass): P
     if (signal.aborted) return;
     if (!isOpen(card)) continue;
     const result = await look(session, card);
-    // The card may have been completed in the meantime.
+    // Check again, because the card may have been completed in the meantime.
     if (signal.aborted || isCardLocked(taskId) || !isOpen(await board.getCard(taskId))) continue;
     const cloud = projectCloud(ctx, project);
     if (cloud && result.landed && result.via === "merge-request" && !isKnown(taskId, result.ref)) {

@@ -26,8 +26,8 @@ export async function retryAllDesignSyncs(ctx: ServerContext, signal?: AbortSign
       {
         getCards: () => board.getCards(),
         updateCard: (id, patch) => board.updateCard(id, patch),
-        // Don't crawl the published site instead. Every machine of the team tries this, but only one has the design's
-        // files.
+        // If this machine doesn't have the design's files, don't crawl the published site instead. Every machine of the
+        // team tries this, and one of them has the files.
         bring: (cardId) => bringPublishedDesign(ctx, { slug, cardId }, { mayCrawl: false }),
       },
       signal,

@@ -3,9 +3,9 @@ export interface Pace {
   name: string;
   /** Steps on the same track never run at the same time. Defaults to the step's name. */
   track?: string;
-  /** Defaults to the first tick. */
+  /** The tick at which the step runs first. Defaults to 1. */
   first?: number;
-  /** Defaults to every tick. */
+  /** How many ticks later the step runs again. Defaults to 1. */
   every?: number;
 }
 
@@ -32,7 +32,10 @@ export class Rhythm {
     await this.alone(place, work);
   }
 
-  /** Does nothing if work for the same `place` is still running. Never throws, because the next tick tries again. */
+  /**
+   * Runs work, unless other work for the same `place` is still running. Never throws, because the next tick tries
+   * again.
+   */
   async alone(place: string, work: () => unknown): Promise<void> {
     if (this.underWay.has(place)) return;
     this.underWay.add(place);

@@ -4,8 +4,8 @@ import type { ServerContext } from "../../api/context.js";
 import { type FoundSession, findSessions } from "../checkpoint.js";
 
 /*
- * The clock of a card in progress keeps running while an agent waits for an answer all night. Nobody works then, but
- * the hours are billed.
+ * While an agent waits for an answer all night, the clock of its card keeps running, and the hours would be billed. So
+ * this file subtracts the time in which an agent did nothing.
  */
 
 export async function followSilence(ctx: ServerContext): Promise<void> {
@@ -34,8 +34,8 @@ const stoodStill =
     ctx.timeAutoLog.stoodStill(project.slug, record.taskId, since);
 
 /**
- * Leaves out cards that a Focus session tracks. Focus has its own time sheet, and all of its time is subtracted from
- * the card's.
+ * Returns all sessions that aren't completed, except those of cards that a Focus session tracks. Focus has its own time
+ * sheet, and all of its time is subtracted from the card's.
  */
 async function openSessions(ctx: ServerContext): Promise<FoundSession[]> {
   const tracked = new Set((await (await ctx.getFocusStore()).list()).map(({ cardLink }) => cardLink?.cardId));

@@ -33,7 +33,7 @@ const REMOVED_EVERY_TICKS = 5_000;
 
 const MACHINE_STEPS: readonly (Pace & { run(pass: Pass): unknown })[] = [
   { name: "buffers", run: ({ ctx }) => saveBuffers(ctx, { isInTmux: false }) },
-  // Less often, because tmux has their output too, and it is saved at once when an agent ends.
+  // Save terminals in tmux less often, because tmux has their output too, and it is saved at once when an agent ends.
   {
     name: "tmux-buffers",
     first: TMUX_BUFFERS_EVERY_TICKS,
@@ -108,7 +108,10 @@ const PROJECT_STEPS: readonly (Pace & { run(pass: ProjectPass): unknown })[] = [
   { name: "feedback", first: FEEDBACK_EVERY_TICKS, every: FEEDBACK_EVERY_TICKS, run: importProjectFeedback },
 ];
 
-/** Must be shorter than the time between two passes. */
+/**
+ * How long the caller waits for a pass. Must be shorter than the time between two passes, otherwise slow work would
+ * delay the next pass.
+ */
 const LONGEST_PASS_MS = 4_000;
 
 const rhythms = new WeakMap<ServerContext, Rhythm>();
@@ -141,7 +144,7 @@ export async function runMaintenanceTick(
   await Promise.race([allOf(work), wait(longestMs, { unref: true })]);
 }
 
-/** Also waits for work that is added in the meantime. */
+/** Waits for all work, including work that is added in the meantime. */
 async function allOf(work: readonly Promise<void>[]): Promise<void> {
   for (const part of work) await part;
 }

@@ -10,7 +10,7 @@ import { runMaintenanceTick } from "./tick.js";
 
 export const slug = "site";
 
-/** A server's context without the server, for a project with a repository. */
+/** A project with a repository, and the context of a server that isn't running, for tests of the maintenance. */
 export interface UpkeepSite {
   place: Place;
   ctx: OpenedContext;
@@ -19,7 +19,7 @@ export interface UpkeepSite {
   addSession(cardId: string, state: SessionState, workspace?: string): Promise<void>;
   record(cardId: string): ReturnType<Awaited<ReturnType<OpenedContext["getSessionManager"]>>["get"]>;
   card(cardId: string): Promise<Readonly<Card> | null>;
-  /** Runs complete passes, however busy the machine is. */
+  /** Runs maintenance passes and waits until they are complete, even on a slow machine. */
   tick(count?: number): Promise<void>;
   /** Moves the project's board to a team cloud. */
   joinCloud(): Promise<TeamCloud>;

@@ -3,7 +3,7 @@ import { isMissing } from "../../lib/file-error.js";
 import { errorMessage } from "../../lib/log.js";
 import { announce } from "../announce.js";
 
-/** Empty if the folder can't be listed. */
+/** Returns the names in a folder. Empty if the folder can't be listed. */
 export async function namesIn(folder: string): Promise<string[]> {
   return readdir(folder).catch(() => []);
 }

@@ -9,12 +9,16 @@ import { announce } from "../announce.js";
 import { moveFolder, namesIn } from "./folders.js";
 
 /**
- * This file exists in the folder while it is being taken over. If that is interrupted, worktrees and records still
- * contain the old path. Without this file, they would never be repaired, because the new folder counts as in use.
+ * Marks a data directory whose migration isn't complete. If the migration was interrupted, worktrees and records still
+ * contain the old path. Without this file, they would never be repaired, because the new directory would count as in
+ * use.
  */
 const MOVING = ".moving";
 
-/** Takes over the data from the time when this program had another name. If that was interrupted, continues. */
+/**
+ * Moves the data from the time when this program had another name to the current data directory, unless that is in use.
+ * Continues a migration that was interrupted.
+ */
 export async function migrateDataDir(oldDir: string, newDir: string): Promise<void> {
   const isCutOff = existsSync(join(newDir, MOVING));
   if (!isCutOff) {
@@ -53,7 +57,7 @@ async function repairWorktrees(folder: string, moved: Moved): Promise<void> {
   }
 }
 
-/** The repository according to the worktree's own `.git` file. Null if that contains something else. */
+/** Returns the repository according to the worktree's own `.git` file. Null if that contains something else. */
 async function repositoryOf(worktree: string): Promise<string | null> {
   const link = await readFile(join(worktree, ".git"), "utf8").catch(() => "");
   return /^gitdir: (.+)[/\\]\.git[/\\]worktrees[/\\][^/\\]+\s*$/.exec(link)?.[1] ?? null;

@@ -7,8 +7,8 @@ import { announce } from "../announce.js";
 import { holdsContent, namesIn, stubBackupOf } from "./folders.js";
 
 /**
- * The Focus workspace used to be called Videde. Never overwrites sessions: if both folders may contain some, the user
- * has to choose.
+ * Moves the data of the Focus workspace, which used to be called Videde. Never overwrites sessions: if both folders may
+ * contain some, the user has to choose.
  */
 export async function migrateVidedeData(
   dataDir: string,

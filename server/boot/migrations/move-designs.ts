@@ -1,7 +1,7 @@
 import { isFolder } from "../../lib/file-there.js";
 import { holdsContent, moveFolder } from "./folders.js";
 
-/** Blueprints used to be called designs. */
+/** Moves the folder with the blueprints, which used to be called designs, unless the new folder is already in use. */
 export async function moveDesignsToBlueprints(designs: string, blueprints: string): Promise<void> {
   if (!(await isFolder(designs))) return;
   // Ignore `tmp-images`, because it only contains pictures of blueprints that were never saved.

@@ -49,12 +49,13 @@ it("records files that earlier versions put into worktrees, and no longer hides 
   });
   expect(await isThere(same.workspace)).toBe(false);
 
-  // This happens only once. From now on, such a line is the user's own.
+  // The exclude file is cleaned up only once. From now on, such a line is the user's own.
   await write(folder, { ".git/info/exclude": "email-assets/\n" });
   await recordOlderFiles(Date.now());
   expect(await readFile(exclude, "utf8")).toBe("email-assets/\n");
 
-  // While the disk isn't connected, the lines stay. Otherwise an agent there would commit a mail.
+  // While the disk with the worktrees isn't connected, the lines stay. Otherwise an agent in one of them would commit a
+  // mail.
   await rm(getOlderWorktreesPath());
   await rm(place.worktreeDir, { recursive: true });
   await recordOlderFiles(Date.now());

@@ -20,9 +20,15 @@ import { resolveGitEntry } from "../../store/trust/git-scan/git-folders.js";
 const { emailAssets, reviewFiles, linkedTaskAssets, uploads, ...ownFiles } = SESSION_FILES;
 /** Folders that users use as well. Earlier versions hid them from git completely, even in the user's own checkout. */
 const SHARED_FOLDERS = [emailAssets, reviewFiles, linkedTaskAssets];
-/** How long the program took to copy the Labs. An agent takes longer to start. */
+/**
+ * How long earlier versions took at most to copy the Labs into a new worktree. An agent takes longer to start, so it
+ * has made all later changes.
+ */
 const LABS_COPIED_MS = 5_000;
-/** How long the program took to add mails and similar files. It first created the worktrees of all repositories. */
+/**
+ * How long earlier versions took at most to add mails and similar files. They first created the worktrees of all
+ * repositories.
+ */
 const SESSION_PREPARED_MS = 120_000;
 const WRITTEN_AT_ONCE_MS = 1_000;
 
@@ -52,7 +58,8 @@ export async function recordOlderFiles(serverStart = Date.now() - process.uptime
     isDone &&= isTakenOver;
   }
   await noteCardFolders(passage);
-  // If not all is done, a disk may not be connected, or a folder not allowed yet. The next start tries again.
+  // If something failed, for example because a disk isn't connected or a folder isn't allowed yet, the next start tries
+  // again.
   if (isDone) await writeJsonFile(getOlderWorktreesPath(), { ...passage, isDone } satisfies Passage);
 }
 
@@ -105,7 +112,7 @@ async function noteOwnNames(folder: string): Promise<void> {
   const { birthtimeMs: madeMs } = await stat(folder);
   const files = [
     ...Object.values(ownFiles).map((file) => ({ file, untilMs: madeMs + SESSION_PREPARED_MS })),
-    // Uploads are added at any time.
+    // Uploads have no time limit, because users can add them at any time.
     ...names.map((name) => ({ file: `${uploads}/${name}`, untilMs: Infinity })),
   ];
   const areAsWritten = await Promise.all(
@@ -124,7 +131,8 @@ async function noteOwnNames(folder: string): Promise<void> {
 }
 
 /**
- * Records the copies of Labs, which were written right after the worktree was created. Later versions are the agent's.
+ * Records the copies of Labs, which were written right after the worktree was created. Files that were changed later
+ * are the agent's.
  */
 async function noteLabs(worktree: string): Promise<void> {
   const labs = `:(glob)**/${BLUEPRINTS_SUBDIR}/*`;
@@ -146,7 +154,7 @@ async function noteLabs(worktree: string): Promise<void> {
   );
 }
 
-/** Includes ignored files. */
+/** Returns the untracked files at these paths, including ignored files. */
 async function untracked(worktree: string, places: readonly string[]): Promise<string[]> {
   const { stdout } = await gitRead(worktree, ["ls-files", "--others", "-z", "--", ...places], {
     check: true,

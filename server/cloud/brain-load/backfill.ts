@@ -16,7 +16,7 @@ const refused = new Set<string>();
 
 export const forgetRefusedRuns = (): void => refused.clear();
 
-/** Sends the brain's log the facts that past runs found but didn't add. */
+/** Sends the brain's log the facts that past runs found, but that didn't become entries. */
 export async function backfillPastRuns(
   client: Pick<BrainLoadClient, "backfillRun" | "address">,
   clientSlug: string,
@@ -27,10 +27,10 @@ export async function backfillPastRuns(
     if (sent.has(runId) || refused.has(runId)) continue;
     try {
       const lines = await linesOfRun(clientSlug, runId);
-      // The lines name mails and documents, which another organization must not see.
+      // Skip runs for another organization, because their lines name mails and documents that this one must not see.
       if (lines.some(({ cloud }) => cloud && cloud !== client.address)) continue;
       for (const batch of backfillBatches(lines)) {
-        // This team cloud keeps no such log.
+        // Stop here, because this team cloud keeps no log of the brain.
         if (!(await client.backfillRun(clientSlug, runId, batch))) return;
       }
       await addLogSent(clientSlug, runId);

@@ -26,7 +26,7 @@ export class RunLockedError extends Error {
   }
 }
 
-/** The run can't be undone, because a later run built on its entries. */
+/** The team cloud refused to undo a run. `laterRun` is set if a later run built on its entries. */
 export class UndoRefusedError extends Error {
   override name = "UndoRefusedError";
   readonly laterRun: string | null;
@@ -70,7 +70,7 @@ export interface IngestResult {
 }
 
 export interface RelevanceProfile {
-  /** Null if there is none yet. */
+  /** Null if there is no profile yet. */
   id: string | null;
   body: string;
   /** Titles of entries that sessions read, and titles of entries that a person undid. */
@@ -123,7 +123,7 @@ export class BrainLoadClient {
     return (await this.ask<{ projects: BrainOverview[] }>("GET", "/api/memory/projects", options)).projects;
   }
 
-  /** Null removes the link. */
+  /** Links the project to a client brain. Null removes the link. */
   async setClientBrain(project: string, brain: string | null): Promise<void> {
     const path = `/api/projects/${addressPart(project, "project")}/client-brain`;
     await this.send("PUT", path, { body: { brain }, isRetried: true });
@@ -178,7 +178,7 @@ export class BrainLoadClient {
     return (await this.ask<{ runs: BrainRun[] }>("GET", path)).runs;
   }
 
-  /** Null if the team cloud keeps no such events. Empty if it no longer knows the run. */
+  /** Returns what a run did. Null if the team cloud keeps no such events. Empty if it no longer knows the run. */
   async runEvents(client: string, runId: string): Promise<RunEvent[] | null> {
     const events: RunEvent[] = [];
     try {
@@ -237,7 +237,7 @@ export class BrainLoadClient {
     return (await this.ask<{ results: IngestResult[] }>("POST", pathOf(client, "/ingest"), options)).results;
   }
 
-  /** Makes the team cloud forget which sources a run has read. */
+  /** Makes the team cloud forget which sources a run has read, so that they can be read again. */
   async reload(client: string, runId: string): Promise<{ cleared: string[]; mine: boolean }> {
     const answer = await this.ask<{ cleared: string[]; run?: { mine?: boolean } }>(
       "POST",

@@ -46,7 +46,8 @@ export function brainLoadDeps(ctx: LoadContext, client: BrainLoadClient): BrainL
     google: ctx.google,
     pacer: gmailPacer,
     async token() {
-      // The organization may have its own Google sign-in, which is needed to renew the token.
+      // Load the organization's connections first. It may have its own Google sign-in, which is needed to renew the
+      // token.
       if (!orgConnectionsSnapshot().known) await refreshOrgConnections(ctx);
       return ctx.google.getGmailAccessToken();
     },

@@ -2,8 +2,8 @@ import type { ClientBrain } from "../../../common/records/brain-load.js";
 import type { BrainLoadClient } from "./brain-load-client.js";
 
 /**
- * Returns the slug of the client's brain. An earlier attempt may have created it and then failed to link its projects.
- * So this reuses a brain of the same name, unless it has other projects.
+ * Returns the slug of the client's brain. Reuses a brain of the same name, unless it has other projects, because an
+ * earlier attempt may have created it and then failed to link its projects.
  */
 export async function findOrCreateBrain(
   client: Pick<BrainLoadClient, "createBrain">,

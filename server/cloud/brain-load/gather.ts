@@ -35,7 +35,7 @@ export interface GatherServices extends SourceServices {
 export interface GatherOptions {
   watermarks: Watermarks;
   retries: Retries;
-  /** False for an estimate, which only needs the sizes of the mails. */
+  /** Whether to read the texts of mails. An estimate only needs their sizes. */
   readsMail: boolean;
 }
 
@@ -70,7 +70,7 @@ export async function gatherItems(
   const { retries, readsMail } = options;
   const { signal } = services;
   const mail = gmailSource(services);
-  // Older setups may contain the domain of a mail provider, which would match everybody's private mails.
+  // Ignore the domains of mail providers, which older setups may contain. They would match everybody's private mails.
   const domains = profile.domains.filter((domain) => !isFreeMailDomain(domain));
   const sources = { profile, domains, watermarks: options.watermarks };
   const { items: found, failures } = await discover(sources, mail.headers, services);
@@ -96,8 +96,8 @@ export async function gatherItems(
   }
 
   const isDocument = ({ unread }: BrainLoadItem) => unread?.source === "drive";
-  // Skip documents whose reading has failed too often. Their retry record has the document's modification time as its
-  // version. All other checks need the text, which isn't read yet.
+  // Skip documents that have failed too often and haven't changed since. All other checks need the text, which isn't
+  // read yet.
   const waiting: BrainLoadItem[] = [];
   for (const item of found.filter(isDocument)) {
     const isSameChange = ownValue(retries, item.key)?.version === item.version;
@@ -139,7 +139,7 @@ export async function gatherItems(
     const isFull = () => result.toProcess.length >= profile.itemCap;
     if (isDocument(item) && !looked.has(item.key) && !isFull() && !isGoogleOut) await readAhead(index);
     const known = looked.get(item.key);
-    // Reading it failed, or it is skipped.
+    // Reading the document failed, or `filterItems` has skipped it.
     if (known === null) continue;
     if (isFull() || (isDocument(item) && !known)) result.overCap.push(item);
     else if (known) result.toProcess.push(known);
@@ -158,8 +158,8 @@ export async function gatherItems(
 type Headers = ReturnType<typeof gmailSource>["headers"];
 
 /**
- * Returns all items that have changed, without their texts. If one kind of source can't be searched, the others still
- * are.
+ * Returns all items that have changed, without their texts. If one kind of source can't be searched, still searches the
+ * others.
  */
 async function discover(
   { profile, domains, watermarks }: { profile: BrainLoadProfile; domains: string[]; watermarks: Watermarks },
@@ -174,7 +174,7 @@ async function discover(
     search: (since: number) => Promise<{ items: BrainLoadItem[]; failures?: SourceFailure[] }>,
   ) => {
     try {
-      // Without a Google account, the whole source fails here. Otherwise each of its items would count as failed.
+      // Throw now if there is no Google account, so that the whole source counts as failed, and not each of its items.
       await services.token();
       const found = await search(sinceOf(watermarks, profile, kind));
       failures.push(...(found.failures ?? []));

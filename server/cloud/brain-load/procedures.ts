@@ -49,7 +49,7 @@ interface OneRun extends OneClient {
 const KNOWN_FOR_MS = 60_000;
 const RUNS_SHOWN = 100;
 
-/** When each team cloud last reported client brains, by its address and token. */
+/** When each team cloud last confirmed that the organization uses client brains, by the cloud's address and token. */
 const available = new Map<string, number>();
 
 function keyOf(ctx: LoadContext): string {
@@ -65,8 +65,8 @@ async function listBrains(ctx: LoadContext, client: BrainLoadClient): Promise<Cl
 }
 
 /**
- * Throws if the organization doesn't use client brains. Remembers a yes for a while, because pages ask about a job or a
- * run every few seconds.
+ * Throws if the organization doesn't use client brains. Remembers for a while that it does, because pages ask about a
+ * job or a run every few seconds.
  */
 async function requireClient(ctx: LoadContext): Promise<BrainLoadClient> {
   const client = brainLoadClientOf(ctx.config);
@@ -226,7 +226,7 @@ export async function estimateRun(
 const lastJobs = new Map<string, string>();
 
 interface RunningLoad extends OneClient {
-  /** Null while it starts. */
+  /** Null while the run is starting. */
   runId: string | null;
   /** Null if the schedule started the run. */
   jobId: string | null;
@@ -310,15 +310,15 @@ export async function undoRun(ctx: LoadContext, { clientSlug, runId }: OneRun): 
   });
 }
 
-/** Makes the next run read everything again that this run has read. */
+/** Makes the next run read the sources of an earlier run again. */
 export async function reloadRun(
   ctx: LoadContext,
   { clientSlug, runId }: OneRun,
 ): Promise<{ cleared: number }> {
   const client = await requireClient(ctx);
   const { cleared, mine } = await client.reload(clientSlug, runId).catch(async (error: unknown) => {
-    // If the answer got lost, a second request would only name what the first one hadn't cleared. So read everything
-    // from this run again, which costs little.
+    // If the answer got lost, we don't know which sources the cloud has cleared, and a second request wouldn't name
+    // them again. So read all sources of the run again, which costs little.
     if (mayHaveHappened(error)) await lowerWatermarksForReload(clientSlug, runId);
     throw error;
   });

@@ -106,8 +106,8 @@ export class RunRecord {
       return [this.line(key, "skipped:failed-permanent", error)];
     }
     const line = this.noteItemFailure(key, error, reason, version);
-    // If the item was found, its time is known and the watermark stays before it. Otherwise the watermark of the whole
-    // kind must not move.
+    // If the item wasn't among those that were found, its time isn't known. Then the watermark of its kind must not
+    // move at all, so that the next run finds the item again.
     if (!known && line.status !== "failed-permanent") this.blockKindsOf(key);
     return [line];
   }
@@ -146,7 +146,7 @@ export class RunRecord {
     await this.append(lines);
   }
 
-  /** Stores how far the sources have been read. */
+  /** Stores how far the sources have been read, and which items have failed. */
   async save(): Promise<void> {
     const { clientSlug } = this.profile;
     const { profile, watermarks: seen, blocked } = this;

@@ -362,7 +362,7 @@ it.each<[string, "downloaded" | "read by the agent", Partial<BrainLoadProfile> |
 ])(
   "stops sending once the setup %s while a document is %s, and leaves the rest for the next run",
   async (_, at, now) => {
-    // Each document fills a request.
+    // 50 facts fill a request, so each document is sent on its own.
     world.facts = 50;
     const change = () => {
       world.setup = now && { ...profile, ...now };

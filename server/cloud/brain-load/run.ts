@@ -34,14 +34,17 @@ export class SetupChangedError extends Error {
   }
 }
 
-/** Another organization may have a client with the same name. Its brain must not get this client's data. */
+/**
+ * The setup was saved for another organization. This one may have a client with the same name, whose brain must not get
+ * the data.
+ */
 class OtherOrganizationError extends Error {
   constructor() {
     super("This was set up for another organization. Save it again to load here.");
   }
 }
 
-/** Checks whether a setup was saved for this team cloud. Older setups name no cloud and count for any. */
+/** Checks whether a setup was saved for this team cloud. Older setups name no cloud, so they are valid for any. */
 export function isSavedFor({ cloud }: Pick<BrainLoadProfile, "cloud">, address: string | undefined): boolean {
   return !cloud || cloud === address;
 }
@@ -264,8 +267,8 @@ class LoadRun {
   }
 
   /**
-   * Reports the end of the run to the team cloud. If there is no answer, stores the report, and a later run sends it
-   * again.
+   * Reports the end of the run to the team cloud. If there is no answer, stores the report, so that it is sent again
+   * later.
    */
   private async finish(runId: string, { counts }: RunRecord, status: "done" | "failed"): Promise<void> {
     const told = this.deps.client.finishRun(this.client, runId, status, counts);
@@ -307,7 +310,7 @@ class LoadRun {
     if (!now || !isDeepStrictEqual(reachOf(now), reachOf(this.profile))) throw new SetupChangedError();
   }
 
-  /** Stops the run because the app is closing, and reports its end. The run does nothing else after the first call. */
+  /** Ends the run because the app is closing, and reports this to the team cloud. Later calls wait for the same end. */
   private stop(): Promise<void> {
     this.stopping ??= this.endWithApp();
     return this.stopping;

@@ -2,7 +2,7 @@
 export interface BrainLoadRun {
   /** The slug of the client's brain. */
   client: string;
-  /** Null while it starts. */
+  /** Null while the run is starting. */
   runId: string | null;
 }
 

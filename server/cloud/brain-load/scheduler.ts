@@ -17,14 +17,17 @@ const DAILY_HOUR = 6;
 const WEEK_MS = 7 * 24 * 3_600_000;
 const TAG = "brain-load";
 
-/** The setups that the team cloud refused, by client. They aren't tried again until the user saves them again. */
+/**
+ * The setups that the team cloud refused, by client. They aren't tried again until the user saves them again or signs
+ * out, or the app restarts.
+ */
 const refusedSetups = new Map<string, string>();
 
 export const forgetRefusedSetups = (): void => refusedSetups.clear();
 
 type Tick = (ctx: LoadContext, trigger: BrainLoadTrigger, now: Date) => Promise<void>;
 
-/** Starts runs when they are due. Returns a function that ends this. */
+/** Checks regularly whether runs are due, and starts them. Returns a function that stops the checks. */
 export function startScheduler(ctx: LoadContext, tick: Tick = checkDue): () => void {
   let isBusy = false;
   const check = async (trigger: BrainLoadTrigger) => {
@@ -107,7 +110,7 @@ async function fingerprintOf(setup: BrainLoadProfile): Promise<string> {
   return `${mtimeMs}:${JSON.stringify(setup)}`;
 }
 
-/** Uses the user's local time. */
+/** Checks whether a scheduled run should start now, in the user's time zone. */
 export function isDue(
   { schedule }: Pick<BrainLoadProfile, "schedule">,
   lastStartMs: number | null,

@@ -19,7 +19,7 @@ export interface RetryRecord {
   version?: string;
 }
 
-/** By the item's key. */
+/** The items that have failed, by their keys. */
 export type Retries = Record<string, RetryRecord>;
 
 /** A run that has ended, but whose end the team cloud doesn't know yet. */

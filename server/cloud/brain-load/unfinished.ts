@@ -20,7 +20,8 @@ export async function sendUnfinishedFinishes(
     return;
   }
   for (const { runId, status, counts, cloud: own } of unfinished) {
-    // Another organization's cloud would refuse an unknown run, and we would then delete the report.
+    // Keep reports for another organization's cloud. This cloud would refuse them, because it doesn't know the runs,
+    // and we would then delete the reports.
     if (cloud && own && own !== cloud) continue;
     try {
       await client.finishRun(clientSlug, runId, status, counts);

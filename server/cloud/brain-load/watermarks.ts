@@ -47,7 +47,8 @@ function setupOf({ sources, domains, backfillFrom }: BrainLoadProfile, kind: Bra
 }
 
 /**
- * Undefined if there is none, or if the settings have changed since. An old watermark without settings always counts.
+ * Returns the watermark of a kind. Undefined if there is none, or if the settings have changed since it was stored. Old
+ * watermarks have no settings and always count.
  */
 function validWatermark(
   watermarks: Watermarks,
@@ -69,7 +70,7 @@ export interface Progress {
   /** The watermarks as the run last read or wrote them. */
   seen: Watermarks;
   items: readonly TrackedItem[];
-  /** Kinds whose items may be incomplete. */
+  /** Kinds of which the run may have missed some items. Their watermarks must not move. */
   blocked: ReadonlySet<BrainLoadKind>;
 }
 

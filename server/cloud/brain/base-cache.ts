@@ -75,7 +75,10 @@ export class BaseCache {
     return true;
   }
 
-  /** Stores a text that both sides now have as the base. Callers needn't wait for that, because `finish` does. */
+  /**
+   * Stores the text that the workspace and the cloud now both have, as the file's new base. Callers needn't wait for
+   * that, because `finish` does.
+   */
   settle(key: string, before: Buffer | null, text: string, mark: Mark | null): void {
     this.settling.push(this.keep(key, before, text, mark));
   }
@@ -149,7 +152,10 @@ export class BaseCache {
   }
 }
 
-/** The project's workspace that was synced last. A new workspace usually has the same files. */
+/**
+ * The project's workspace that was synced last. A new workspace usually has the same files, so their texts needn't be
+ * downloaded again.
+ */
 interface Neighbour {
   folder: string;
   marks: Marks;

@@ -18,7 +18,7 @@ export interface EntriesQuery {
   query?: string;
   pinned?: boolean;
   type?: string;
-  /** Milliseconds since the epoch. */
+  /** The time from which entries are returned, in milliseconds since the epoch. */
   since?: number;
   offset?: number;
 }
@@ -32,7 +32,10 @@ export function requireMemoryClient({ config }: Context): MemoryCloudClient {
   return client;
 }
 
-/** Returns the entries about a project and its client, newest first. */
+/**
+ * Returns a page of the entries about a project, its client or both, newest first. With a `query`, returns the best
+ * matches instead.
+ */
 export async function listEntries(
   ctx: Context,
   input: EntriesQuery,

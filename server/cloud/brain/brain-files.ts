@@ -87,8 +87,8 @@ function contentTypeOf(key: string): string {
 function pathOf(slug: string, key: string): string {
   const folder = `/api/brain/${addressPart(slug)}/`;
   const path = folder + key.replace(/[%#?]/g, encodeURIComponent);
-  // Some characters, such as a backslash or a line break, don't survive in a URL. The request would then be for another
-  // file.
+  // Refuse a name that a URL would change, such as one with a backslash or a line break. The request would then be for
+  // another file.
   if (!decodeURIComponent(new URL(path, "http://cloud").pathname).endsWith(`/${key}`)) {
     throw new Error("This name can't be part of an address.");
   }

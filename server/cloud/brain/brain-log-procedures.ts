@@ -18,7 +18,8 @@ import { BrainLogClient, BrainTooOldError } from "./brain-log-client.js";
 type Context = Pick<StoreContext, "config">;
 
 /**
- * Returns whether the user may read the log of the organization's brain, and the names of the organization's members.
+ * Returns whether the user may read the log of the organization's brain. If so, also returns the names of the
+ * organization's members.
  */
 export async function brainLogAccess({
   config,
@@ -29,7 +30,7 @@ export async function brainLogAccess({
   const tell: DescribeRefusal = (status) => `/api/whoami answered ${status}`;
   const { isAdmin } = await askCloud(cloud, "/api/whoami", anObject(), { tell });
   if (isAdmin !== true) return nobody;
-  // The log also works without the names.
+  // If the names can't be read, return none, because the log also works without them.
   return askCloud(cloud, "/api/members", membersSchema).then(
     (people) => ({ isAdmin: true, people: people.map(({ name }) => name) }),
     (error: unknown) => ({ isAdmin: true, people: [], peopleFailure: errorMessage(error) }),
@@ -79,7 +80,7 @@ export async function changeBrainLog<T>(
 
 function refusalOf(error: unknown): unknown {
   if (error instanceof BrainTooOldError) return new RpcError("PRECONDITION_FAILED", error.message);
-  // `changeBrainLog` explains this case.
+  // Return this error unchanged, because `changeBrainLog` needs it to explain that the change may have been made.
   if (mayHaveHappened(error)) return error;
   const refusal = brainRefusalToRpcError(error);
   const isGone =

@@ -397,7 +397,7 @@ it("ignores nested repositories", async () => {
   await git(repo, "clone", "-q", theirs, "ref");
   for (const phase of ["end", "sync-now"] as const) expect(await sync(repo, phase)).toEqual({});
 
-  // An older version of Plenara sent these.
+  // An older version of Plenara sent these files.
   const keys = ["lib/CLAUDE.md", "lib/app/CLAUDE.md"];
   for (const key of keys) cloud.brain.put("shop", key, "old");
   const card = join(repo, "..", "card");
@@ -420,7 +420,7 @@ it("ignores folders that a package manager fills, unless the project lists a fil
   const theirs = [".venv/CLAUDE.md", ".venv/lib/.claude/CLAUDE.md"];
   for (const path of [...ours, ...theirs]) put(repo, path, "text");
   expect((await sync(repo)).pushed?.sort()).toEqual(ours);
-  // An older version of Plenara sent these.
+  // An older version of Plenara sent these files.
   for (const path of theirs) cloud.brain.put("shop", path, "text");
   const card = join(repo, "..", "card");
   await git(repo, "worktree", "add", "-q", card);

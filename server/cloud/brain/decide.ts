@@ -33,7 +33,7 @@ export interface Circumstances {
   isAutomatic: boolean;
 }
 
-/** What to do with a file. All fields after `outcome` are steps, in this order. */
+/** What to do with a file. `aside`, `here`, `there` and `base` are steps, in this order. */
 export interface Decision {
   outcome: "unchanged" | "pulled" | "pushed" | "merged" | "conflicts";
   /** The losing text, to be saved next to the file. */
@@ -44,7 +44,7 @@ export interface Decision {
   there?: string;
   /** The text that both sides have in common afterwards. */
   base?: string;
-  /** The sides differ, and stay different until one of them changes. */
+  /** Set if the sides differ, and stay different until one of them changes. */
   isLeftAlone?: true;
 }
 
@@ -103,7 +103,10 @@ function chooseSide(sides: BothSides, circumstances: Circumstances): Decision {
   return { outcome: isConcurrent ? "conflicts" : "pulled", ...kept, here: remote, base: remote };
 }
 
-/** Returns what git's history says about the two texts. Null if it says nothing. */
+/**
+ * Returns which text wins according to git's history, or that both stay as they are. Null if the history doesn't decide
+ * it.
+ */
 function decideGitTrackedWinner(
   { base }: Sides,
   { isHead, isRemoteOutdated }: Circumstances,

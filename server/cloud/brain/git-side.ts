@@ -14,7 +14,7 @@ export interface GitFile {
 export interface GitState {
   /** Whether the index or HEAD has the file. After `git rm`, only HEAD has it. */
   isTracked: boolean;
-  /** Empty if HEAD doesn't have the file. */
+  /** The id of the file's text in HEAD. Empty if HEAD doesn't have the file. */
   headBlob: string;
 }
 
@@ -47,7 +47,10 @@ export function repositoryFinder(): (place: string) => Promise<GitFile | null> {
   };
 }
 
-/** Asks repositories about their files. Throws if git can't answer, because that must never count as a no. */
+/**
+ * Asks repositories about their files. Throws if git can't answer, because a failure must not look like an untracked
+ * file.
+ */
 export class GitSide {
   private readonly options: { signal?: AbortSignal; env: NodeJS.ProcessEnv };
 
@@ -69,7 +72,9 @@ export class GitSide {
     return new Map(paths.map((path) => [path, states.get(path) ?? UNTRACKED]));
   }
 
-  /** Returns those of the untracked paths that git used to track. The team has moved or deleted these files. */
+  /**
+   * Returns the untracked paths that git used to track, except ignored ones. The team has moved or deleted these files.
+   */
   async formerFiles(repo: string, paths: readonly string[]): Promise<Set<string>> {
     const head = paths.length > 0 ? await this.commitOf(repo, "HEAD") : null;
     if (!head) return new Set();
@@ -218,8 +223,8 @@ export class GitSide {
   }
 
   /**
-   * Checks whether the repository may contain a text. Searching the history for it takes half a second in a large
-   * repository.
+   * Checks quickly whether the repository may contain a text, because searching the history for it takes half a second
+   * in a large repository.
    */
   private async mayHave(repo: string, blob: string): Promise<boolean> {
     return (await gitRead(repo, ["cat-file", "-e", blob], this.options)).code !== 1;
@@ -251,7 +256,10 @@ function inPortions(paths: readonly string[]): string[][] {
 
 const HEADS_KEPT = 50;
 
-/** For each commit, whether a path was deleted before it. This never changes, and takes long to read. */
+/**
+ * Whether a path was deleted before a commit, by commit and path. This is kept because it never changes, and takes long
+ * to read.
+ */
 const deletions = new Map<string, Map<string, boolean>>();
 
 function keepDeletions(head: string, known: Map<string, boolean>): void {

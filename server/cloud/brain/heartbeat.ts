@@ -34,7 +34,8 @@ export function stopBrainSyncHeartbeat(cardId: string): void {
 }
 
 /**
- * Called before the server stops. The next server in this process starts its own heartbeats, possibly for another user.
+ * Call this before the server stops, because the next server in this process starts its own heartbeats, possibly for
+ * another user.
  */
 export function stopAllBrainSyncHeartbeats(): void {
   for (const cardId of timers.keys()) stopBrainSyncHeartbeat(cardId);
@@ -63,7 +64,7 @@ async function beat({
   }
 }
 
-/** Empty if there is nothing to report. */
+/** Formats how many files were pulled, pushed and so on, for the log. Empty if there were none. */
 function countsOf({ pulled, pushed, merged, conflicts, deferred }: BrainSyncResult): string {
   const counts = Object.entries({ pulled, pushed, merged, conflicts, deferred });
   if (counts.every(([, keys]) => keys.length === 0)) return "";

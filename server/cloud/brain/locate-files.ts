@@ -16,7 +16,10 @@ import type { SyncedFile } from "./workspace-files.js";
 export interface LocatedFile extends SyncedFile {
   /** Null if the file isn't in a repository. */
   inGit: GitFile | null;
-  /** Changes when the file is written. Null if there is no plain file, or if it was written too recently to tell. */
+  /**
+   * Changes when the file is written. Null if there is no plain file, or if it was written so recently that the next
+   * write could leave the same signature.
+   */
   signature: FileSignature | null;
 }
 
@@ -46,8 +49,8 @@ export async function locateFiles(
 }
 
 /**
- * Leaves out files in nested repositories, and reports them as unchanged. Other people wrote them, and git brings them.
- * Files that the project lists itself are synced anyway.
+ * Leaves out files in nested repositories, because other people wrote them and git brings them. Reports them as
+ * unchanged. Files that the project lists itself are synced anyway.
  */
 export async function skipNestedRepositories(
   { workspace, syncExtra, result }: OpenSync,
@@ -89,7 +92,7 @@ export async function skipPlacedFiles(
 
 /** Reports a file that couldn't be synced. The next sync checks it again. */
 export function reportFailure(sync: OpenSync, key: string, error: unknown): void {
-  // The sync was aborted on purpose, so the file and its mark are still right.
+  // An aborted sync says nothing about the file, so don't report it, and keep its mark.
   if (sync.signal.aborted) return;
   sync.result.errors.push(`${key}: ${errorMessage(error)}`);
   // If an upload was interrupted, keep its mark. The next sync has to find out whether the text arrived.
@@ -97,8 +100,8 @@ export function reportFailure(sync: OpenSync, key: string, error: unknown): void
 }
 
 /**
- * Calls `ask` once for each repository, with all of its files. If git fails there, reports these files and leaves them
- * out.
+ * Calls `ask` once for each repository, with all of its files, and once with null for files outside of repositories. If
+ * a call fails, reports its files and leaves them out.
  */
 export async function inEachRepository<File extends LocatedFile, Result>(
   sync: OpenSync,
@@ -132,7 +135,7 @@ export function withGitStates<File extends LocatedFile>(
 
 /**
  * Leaves tracked files alone in repositories with an unfinished merge, rebase or similar command. Returns that command,
- * or null, and all other files.
+ * or null, and the files that can be synced.
  */
 export async function deferUnfinished(
   sync: OpenSync,

@@ -140,8 +140,8 @@ async function play(setting: Setting, seed: number, rounds: number) {
   };
   const edit = ({ folder }: Workspace) => {
     const key = pick(KEYS);
-    // While this temporary file exists, the sync may already have checked the original for the last time, and would
-    // overwrite an edit.
+    // Don't edit while this temporary file exists. The sync may already have checked the original for the last time,
+    // and would overwrite the edit.
     if (existsSync(join(folder, key.replace(/(\.\w+)$/, ".conflict.part$1")))) return;
     addEntry(folder, key, newWord(key, folder));
   };
@@ -153,7 +153,7 @@ async function play(setting: Setting, seed: number, rounds: number) {
 
   cloud.handle("* /api/brain/shop/**", ({ method, text }, key = "") => {
     if (key === "_index") looks += 1;
-    // After the sync has read the index a second time, it can't notice further changes.
+    // Only change the cloud before the sync reads the index for the second time, because it can't notice later changes.
     else if (method === "GET" && looks === 1 && !isOver && random(10) === 0) editInCloud();
     if (life.step()) return undefined;
     // The last upload before a kill may have arrived anyway.

@@ -72,8 +72,8 @@ async function openWanted(sync: OpenSync): Promise<OpenFile[]> {
 }
 
 /**
- * Writes the cloud's text into the file. If the file has its own text, merges both, or saves that text in a conflict
- * copy. Returns whether the file has changed.
+ * Writes the cloud's text into the file, unless the file has its committed text. If the file has another text, merges
+ * both, or saves the file's text in a conflict copy. Returns whether the file has changed.
  */
 async function pullFile({ slug, cloud, signal, git }: OpenSync, file: OpenFile): Promise<boolean> {
   const { workspace, key, inGit, state } = file;

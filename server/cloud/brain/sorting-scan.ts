@@ -84,7 +84,7 @@ export class SortingScans {
     this.now = now;
   }
 
-  /** Returns at once, while the scan continues. */
+  /** Starts a scan, and returns before it has finished. */
   start(ctx: Context, { project }: OfProject): { runId: string } {
     const memory = requireMemoryClient(ctx);
     if (this.scans.get(project)?.state === "running") {
@@ -118,7 +118,10 @@ export class SortingScans {
     }
   }
 
-  /** Returns nothing for a group that the agent can't handle. A later scan tries it again. */
+  /**
+   * Has the agent judge a group of entries. Returns nothing for a group that the agent can't handle. A later scan tries
+   * it again.
+   */
   private async judge(group: readonly MemoryEntry[], runId: string): Promise<ScanLine[]> {
     const shown = group.map(({ id, type, title, body }) => ({
       id,

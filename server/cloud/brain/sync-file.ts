@@ -41,7 +41,7 @@ async function decideFile(
   const isBugLog = isBugLogPath(key);
   const areBoth = local !== null && remote !== null;
   const merged = areBoth && (isBugLog || local !== remote) ? await mergeTexts(key, local, remote) : null;
-  // If only the workspace has changed, its text wins, and git's history doesn't matter.
+  // Only ask git's history if the cloud's text has changed, too. Otherwise the workspace's text wins anyway.
   const isOpen = areBoth && !merged && local !== remote && remote !== base;
   const history =
     isOpen && inGit ? await sync.git.compareWithGitHistory(inGit, state, local, remote) : NO_HISTORY;
@@ -72,8 +72,8 @@ async function remoteSideFor(
 }
 
 /**
- * Carries out a decision. The losing text has already been saved. The steps are in an order that loses no text if the
- * process is killed in between, and the next sync can continue.
+ * Carries out a decision. The losing text has already been saved. The order of the steps makes sure that no text is
+ * lost if the process is killed in between, and that the next sync can continue.
  */
 async function carryOut(
   sync: OpenSync,
@@ -107,7 +107,7 @@ async function carryOut(
     return outcome;
   }
   const sent = await upload(slug, key, there, cloud, signal);
-  // If a teammate has replaced our text, both sides keep the old base, and the next sync finds that both have changed.
+  // If a teammate has replaced our text, keep the old base, so that the next sync finds that both sides have changed.
   // Don't wait for this check here, because it can share its request with the next upload.
   const isThere = sent === null ? Promise.resolve(true) : isStillThere(sync, key, sent);
   cache.after(isThere.then((isOurs) => isOurs && settle(sent)));

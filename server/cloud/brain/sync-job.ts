@@ -25,7 +25,7 @@ export function emptyResult(): BrainSyncResult {
 
 export type BrainIndex = ReadonlyMap<string, BrainIndexEntry>;
 
-/** What all files of a sync share. */
+/** A sync with the data that all of its files share. */
 export interface OpenSync extends SyncJob {
   /** Null if the cloud refused to send it. */
   index: BrainIndex | null;

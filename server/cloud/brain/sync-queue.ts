@@ -6,14 +6,14 @@ const MAX_JOB_MS = 3 * BRAIN_SYNC_HEARTBEAT_MS;
 
 const workspaces = new KeyedQueue();
 
-/** Runs only one sync of a workspace at a time. Otherwise two syncs would mix up what each of them last saw. */
+/** Runs only one sync of a workspace at a time. Otherwise two syncs would overwrite each other's bases and marks. */
 export function withSyncLock<T>(workspace: string, sync: () => Promise<T>): Promise<T> {
   return workspaces.run(resolve(workspace), sync);
 }
 
 let lastJob: Promise<unknown> = Promise.resolve();
 
-/** Runs the syncs that nobody waits for one after another. If one hangs, the next one starts after a while. */
+/** Runs background syncs one after another. If one hangs, the next one starts after `MAX_JOB_MS`. */
 export function enqueueBrainSync<T>(job: () => Promise<T>): Promise<T> {
   const result = lastJob.then(job);
   lastJob = lastJob.then(() => waitForJob(result));

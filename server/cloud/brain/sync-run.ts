@@ -25,8 +25,8 @@ import type { BrainIndex, OpenFile, OpenSync, SyncJob } from "./sync-job.js";
 export const FILES_IN_FLIGHT = 8;
 
 /**
- * Syncs a workspace's memory files with the cloud. Adds all failures to the job's result. Returns the unfinished git
- * command that was found there. Null if there is none.
+ * Syncs a workspace's memory files with the cloud. Adds all failures to the job's result. Returns the git command that
+ * is unfinished there, such as a merge. Null if there is none.
  */
 export async function runSync(job: SyncJob): Promise<string | null> {
   const { slug, workspace, syncExtra, result } = job;
@@ -53,7 +53,10 @@ export async function runSync(job: SyncJob): Promise<string | null> {
   return unfinished;
 }
 
-/** Null if the cloud didn't answer, or if something else answered in its place. The sync must then end. */
+/**
+ * Reads what a sync needs to know about both sides. Null if the cloud didn't answer, or if something else answered in
+ * its place, such as a sign-in page. The sync must then end.
+ */
 export async function openSync(job: SyncJob): Promise<OpenSync | null> {
   const cache = forgetOtherCloudsBase(job.slug, job.cloud.workersUrl).then(() =>
     BaseCache.open(job.slug, job.workspace),
@@ -65,7 +68,7 @@ export async function openSync(job: SyncJob): Promise<OpenSync | null> {
     index = await readIndex(job);
   } catch (error) {
     job.result.errors.push(`index: ${errorMessage(error)}`);
-    // If the cloud itself refused, it can still be asked for each file.
+    // Continue if the cloud itself refused to list its files, because each file can still be requested.
     if (!isRefusal(error)) return null;
   }
   const latestIndex = latestIndexOf(job, index);

@@ -48,7 +48,8 @@ const fileOf = (kind: Kind, workspace: string, key: string) =>
 async function readKeys(kind: Kind, workspace: string, path: string): Promise<Set<string>> {
   const files = [
     fileOf(kind, workspace, path),
-    // A card with several repositories is synced from the folder that contains them.
+    // A card with several repositories is synced from the folder that contains them, so its rows are recorded for that
+    // folder.
     fileOf(kind, dirname(workspace), join(basename(workspace), path)),
   ];
   return new Set((await Promise.all(files.map(readList))).flat());

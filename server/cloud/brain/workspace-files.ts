@@ -31,7 +31,7 @@ export async function readSyncedFile({ place }: Pick<SyncedFile, "place">): Prom
 }
 
 /**
- * Writes the text, unless the file no longer has the `known` one or the sync was aborted. Returns whether it was
+ * Writes the text, unless the file no longer has the `known` text or the sync was aborted. Returns whether it was
  * written.
  */
 export function writeSyncedFile(
@@ -92,7 +92,10 @@ export async function saveConflictCopy(
   );
 }
 
-/** Notes files before they are created. It does no harm if one is never created. */
+/**
+ * Records files before the sync creates them, so that they can be removed with the card's worktree. It does no harm if
+ * one is never created.
+ */
 export async function noteMadeFiles(workspace: string, keys: readonly string[]): Promise<void> {
   const known = new Set((await syncedWorkspace(workspace))?.made);
   const made = keys.filter((key) => !known.has(key));

@@ -66,7 +66,7 @@ function isCandidate(row: unknown): row is DocsCandidate {
   return isObject(row) && typeof row.id === "string";
 }
 
-/** "react 18" and "next v15.1" are the libraries "react" and "next". */
+/** Removes a version from the end: "react 18" and "next v15.1" are the libraries "react" and "next". */
 function withoutVersion(keyword: string): string {
   return keyword.trim().replace(/(?<!\s)\s+v?\d[\w.-]*$/i, "");
 }

@@ -22,14 +22,16 @@ import { claimTicketServiceToken } from "./ticket-token.js";
 
 const RETRY_MS = 250;
 const WHOAMI_MS = 10_000;
-/** Longer than any request takes. Otherwise a waiting process would think that the lock's holder is gone. */
+/**
+ * `staleMs` is longer than any request takes. Otherwise a waiting process would think that the lock's holder is gone.
+ */
 const CLAIM_LOCK = { staleMs: 30_000, patienceMs: 60_000 };
 
 const NO_STORE =
   "quellan: not claiming credentials: the token store (the login Keychain on macOS) could not be read at startup, so this machine's tokens are unknown. Cloud features stay off until Plenara restarts with the Keychain unlocked.";
 
 export interface ClaimOptions {
-  /** Keeps the tokens that this machine already has. */
+  /** Whether to keep the tokens that this machine already has, unless the team cloud refuses them. */
   onlyMissing?: boolean;
 }
 

@@ -197,7 +197,7 @@ it("ignores other accounts of the machine, and websites that pretend to be the s
   const answer = async (code: string) => (await fetch(`${redirectUri}?state=s&code=${code}`)).status;
   expect(await answer("theirs")).toBe(403);
   isOwn = true;
-  // A website that has guessed the port.
+  // A website has guessed the port, but doesn't know the state.
   expect((await fetch(`${redirectUri}?state=wrong&error=denied`)).status).toBe(400);
   expect(await answer("mine")).toBe(200);
   expect(await result).toEqual({ code: "mine" });

@@ -15,7 +15,7 @@ interface Credential {
   scope: "personal" | "organization";
   disposition: Disposition;
   note: string;
-  /** Issued to this machine, so the value is of no use elsewhere. */
+  /** Set if the token was issued to this machine, so its value is of no use elsewhere. */
   minted?: true;
 }
 
@@ -149,7 +149,7 @@ const PERMISSIONS = 0o777;
 const OTHERS_WRITE = 0o022;
 const STICKY = 0o1000;
 
-/** Refuses a folder in which other users could replace the file. */
+/** Returns why no keys may be written to a folder, for example because other users could replace the file there. */
 export async function checkExportDir(dir: string): Promise<{ refuse?: string }> {
   const stats = await stat(dir).catch(() => null);
   if (!stats) return { refuse: `${dir} does not exist.` };
@@ -167,7 +167,7 @@ export async function writeKeysExport(
   const { refuse } = await checkExportDir(dirname(file));
   if (refuse) return { ok: false, reason: refuse };
   let mode = 0o600;
-  // Checked before the file gets its final name, so that no readable file ever has that name.
+  // Runs before the file gets its final name, so that the keys are never readable for other users under that name.
   const isPrivate = async () => {
     mode = (await stat(`${file}.tmp`)).mode & PERMISSIONS;
     return document.redacted || mode === 0o600;

@@ -9,7 +9,10 @@ export interface Pkce {
   method: "S256";
 }
 
-/** Proves to the identity service that the code is exchanged by the program that asked for it. */
+/**
+ * Creates a secret that proves to the identity service that the program which redeems the code is the one that asked
+ * for it.
+ */
 export function createPkce(): Pkce {
   const verifier = randomBytes(32).toString("base64url");
   return { verifier, challenge: createHash("sha256").update(verifier).digest("base64url"), method: "S256" };

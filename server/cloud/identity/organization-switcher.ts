@@ -54,7 +54,8 @@ export function sessionSwitcher(
       const listed = session && (await listWith(session.accessToken));
       const known = knownOrganizations(config);
       if (!listed) return known;
-      // If the user was removed from the organization in use, list it anyway, so that they can switch back.
+      // If the user was removed from the organization in use, list it anyway. Otherwise the list could be empty and
+      // hidden, and they couldn't switch back to the main connection.
       const isListed = ({ uuid }: OrganizationEntry) => listed.some((entry) => entry.uuid === uuid);
       return [...listed, ...known.filter((entry) => entry.active && !isListed(entry))];
     },
@@ -163,7 +164,7 @@ async function claimOrganization(
   });
 }
 
-/** `organization` is null for the machine's main connection. */
+/** Makes an organization the one that this machine works for. Null is the machine's main connection. */
 async function activate(
   live: AppConfig,
   organization: string | null,

@@ -1,7 +1,7 @@
 import type { AppConfig } from "../../../common/records/config.js";
 import { updateConfig } from "../../store/config.js";
 
-/** Stores whether the team cloud is the team platform. The cloud itself says so. */
+/** Stores whether the team cloud is the team platform, as the cloud itself reports it. */
 export async function recordMainBrainIsPlatform(config: AppConfig, isPlatform: unknown): Promise<void> {
   if (typeof isPlatform !== "boolean" || !config.cloud || config.cloud.isPlatform === isPlatform) return;
   await updateConfig(({ cloud }) => {

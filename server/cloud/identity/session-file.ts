@@ -54,7 +54,7 @@ export async function saveSession(
   await replaceFile(join(dataDir, fileName), bytes);
 }
 
-/** Null if the user isn't signed in, or if the session can't be read. Signing in again fixes both. */
+/** Null if the user isn't signed in, or if the session can't be read. They then have to sign in again. */
 export async function loadSession(
   dataDir: string,
   box: SecretBox,

@@ -38,7 +38,7 @@ export async function branchDetail({
     const lastOf = (ref: string) => readGit(dir, ["log", "-1", format, "--end-of-options", ref, "--"]);
     const local = `refs/heads/${name}`;
     const ownLog = await lastOf(local);
-    // The name may be that of a remote-tracking branch, such as "origin/old".
+    // If there is no local branch with this name, it may be a remote-tracking branch, such as "origin/old".
     const [ref, log] = ownLog ? [local, ownLog] : [name, await lastOf(name)];
     if (!log)
       return {

@@ -19,7 +19,7 @@ import { explainGitErrors } from "./read-git.js";
 
 type Answer = { ok: boolean; message: string };
 
-/** Removes a worktree. Refuses if work would be lost. */
+/** Removes a worktree, unless work would be lost. If its folder no longer exists, removes git's entry of it. */
 export async function removeWorktree(ctx: AgentsContext, { path }: { path: string }): Promise<Answer> {
   const repo = await repositoryOf(ctx, path);
   if (!(await entryExists(path))) {
@@ -28,7 +28,7 @@ export async function removeWorktree(ctx: AgentsContext, { path }: { path: strin
   }
   if (!repo) return { ok: false, message: "Refused: no registered project has a worktree there." };
   const folder = await cardFolderOf(path);
-  // The user created this worktree by hand. Files that are kept go under the worktree's own name, so that the user
+  // The user created this worktree by hand, so keep its ignored files under the worktree's own name, where the user
   // finds them.
   if (!folder) return remove({ repo, path, cardId: basename(path) });
   const cardId = taskIdFromLabel(folder);
@@ -81,7 +81,7 @@ async function repositoryOf({ registry }: AgentsContext, path: string): Promise<
       if (await findWorktree(worktrees, path)) return repo;
     }
   }
-  // The worktree may belong to a repository that couldn't be checked.
+  // Throw instead of returning null, because the worktree may belong to a repository that couldn't be checked.
   if (failures.length > 0) throw failures[0];
   return null;
 }

@@ -20,7 +20,7 @@ export interface WorktreeReport {
   branch: string | null;
   /** The card that the worktree was created for. Null if there is none. */
   cardId: string | null;
-  /** Only the first changed files. */
+  /** The first changed files. `changedCount` counts all of them. */
   changed: ChangedFile[];
   changedCount: number;
   recentCommits: { hash: string; subject: string }[];

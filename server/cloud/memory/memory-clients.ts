@@ -12,7 +12,7 @@ export function memoryClientOf(config: AppConfig): MemoryCloudClient | null {
   return cloud && new MemoryCloudClient(cloud);
 }
 
-/** For requests that only the team platform supports. Null if the team cloud is another one. */
+/** Returns the client for requests that only the team platform supports. Null if the team cloud is another one. */
 export function platformMemoryClient({ config }: Pick<StoreContext, "config">): MemoryCloudClient | null {
   const cloud = usableCloud(platformCloudConfig(config));
   return cloud && new MemoryCloudClient(cloud);
@@ -41,7 +41,10 @@ const CODES: Record<number, RpcErrorCode> = {
   409: "CONFLICT",
 };
 
-/** Turns a refusal by the cloud into an error with the cloud's own words. Returns other errors unchanged. */
+/**
+ * Turns a refusal by the cloud into an error for the page, usually with the cloud's own words. Returns other errors
+ * unchanged.
+ */
 export function brainRefusalToRpcError(error: unknown): unknown {
   if (!isRefusal(error)) return error;
   // Don't show the cloud's message, because it is about its database.

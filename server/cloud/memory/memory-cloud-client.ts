@@ -149,7 +149,7 @@ export class MemoryCloudClient {
     return retryWhileOverloaded(change, this.overloadRetryMs);
   }
 
-  /** If an earlier attempt got no answer, a 404 means that it succeeded. */
+  /** Archives, approves or rejects an entry. If an earlier attempt got no answer, a 404 means that it succeeded. */
   private async decide(verb: "archive" | "approve" | "reject", id: string, silenceMs?: number): Promise<Ok> {
     const request = { method: "POST", silenceMs, doneBy: [404], tell: DESCRIBE_REFUSAL };
     return (await askCloud(this.access, `${entryOf(id)}/${verb}`, anObjectOrNothing<Ok>(), request)) ?? DONE;

@@ -28,7 +28,7 @@ export async function pendingMemories(
   try {
     return { pending: (await client.pending()).pending, syncState: "ok" };
   } catch (error) {
-    // Older clouds have no such queue.
+    // Older clouds have no queue of entries to approve.
     if (isRefusal(error, 404)) return { pending: [], syncState: "ok" };
     throw error;
   }
@@ -133,7 +133,7 @@ export async function pinMemory(
 export interface RequeueAnswer extends Requeued {
   outcome: "ok" | "forbidden" | "error";
   syncState: MemorySyncState;
-  /** Whether the limit was reached, so that there are probably more. */
+  /** Whether the limit was reached, so that more texts are probably stuck. */
   moreLikely: boolean;
   message?: string;
 }

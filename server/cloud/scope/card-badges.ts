@@ -8,7 +8,7 @@ export interface CardScope {
   flag: ScopeFlag | null;
   /** Items that the card seems to belong to, for the user to confirm. */
   suggestion: ScopeSuggestion | null;
-  /** The titles of all items named here, by their ids. */
+  /** The titles of the items that the other fields refer to, by id. */
   itemTitles: Record<string, string>;
 }
 
@@ -36,7 +36,7 @@ export function cardScopeOf(state: ScopeState, suggestions: ScopeSuggestions, ca
   return { links, flag, suggestion, itemTitles };
 }
 
-/** By card id. Cards without a badge are left out. */
+/** Returns the badge of each card, by card id. Leaves out cards without one. */
 export function cardScopeBadges(
   state: ScopeState,
   suggestions: ScopeSuggestions,

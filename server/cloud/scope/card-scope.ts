@@ -32,8 +32,8 @@ export const scopeSummary: ScopeServices["scopeSummary"] = async (slug, cloud) =
 };
 
 /**
- * Asks the team cloud whether a card is within the scope, and stores the suggestion for the user to confirm. Never
- * throws.
+ * Asks the team cloud whether a card is within the scope, and stores the suggestion for the user to confirm. Does
+ * nothing if the user has already decided. Never throws.
  */
 export const matchCardToScope: ScopeServices["matchCardToScope"] = async ({
   slug,
@@ -84,7 +84,7 @@ export function tracePullRequest({ url, ...card }: Card & { url: string }): Prom
   return traceLinks(card, "pull request trace", [{ kind: "pr", ref: url, title: url, prState: "merged" }]);
 }
 
-/** Links work that was merged before the user confirmed an item to the card's scope items. Never throws. */
+/** Links the card's scope items to work that was merged before the user confirmed them. Never throws. */
 export async function traceKeptWork(card: Card): Promise<void> {
   await traceLinks(card, "trace of earlier work", await keptCardWork(card.slug, card.cardId));
 }

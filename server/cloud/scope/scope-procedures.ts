@@ -75,10 +75,10 @@ export async function extractScope(
 export interface ScopeSave {
   doc: ScopeDocument;
   fileName: string;
-  /** Null for a new document. */
+  /** The version that the user has edited. Null for a new document. */
   baseVersion: number | null;
   confirmReplace: boolean;
-  /** Items that were merged into others. Their links move along. */
+  /** Items that were merged into others. Their links move to the item that stays. */
   merges?: { from: string; into: string }[];
   fileBase64?: string;
   contentType?: string;
@@ -158,7 +158,7 @@ export function cardScope(
   return badges(ctx, place, NO_CARD_SCOPE, (state, suggestions) => cardScopeOf(state, suggestions, cardId));
 }
 
-/** By card id. Cards without a badge are left out. */
+/** Returns the badge of each card, by card id. Leaves out cards without one. */
 export function boardScope(ctx: Context, place: ProjectRef): Promise<Record<string, CardScopeBadge>> {
   return badges(ctx, place, {}, cardScopeBadges);
 }
@@ -204,7 +204,8 @@ function toRpcError(error: unknown): unknown {
   const { status, body, trouble, message } = error;
   if (trouble === "unreadable") {
     logFailure("sow", "sow: unreadable Worker response", error);
-    // An answer that isn't JSON, such as the sign-in page of some network, isn't from the cloud.
+    // If the answer isn't JSON, it isn't from the cloud but, for example, a network's sign-in page. Then an update of
+    // Plenara wouldn't help.
     const sentence =
       body === null
         ? message

@@ -3,10 +3,7 @@ import { isFresh } from "../../lib/fresh.js";
 import type { CloudAccess } from "../../store/context.js";
 import { ScopeClient } from "./scope-client.js";
 
-/**
- * How long a project's scope is reused. Every open board and card asks for it repeatedly, and each answer contains all
- * of it.
- */
+/** How long a project's scope is reused, because every open board and card asks for it repeatedly. */
 const KEPT_MS = 10_000;
 
 interface Answer {

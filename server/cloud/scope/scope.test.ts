@@ -234,7 +234,7 @@ describe("a card in a project with a scope", () => {
     await expect(app.sow.boardScope({ slug })).rejects.toMatchObject(silence);
     await expect(app.sow.cardScope({ slug, cardId: "c1" })).rejects.toMatchObject(silence);
     await expect(app.sow.boardScope({ slug })).rejects.toMatchObject(silence);
-    // Two for summaries, one for the match, and one for all three badges.
+    // Two requests for summaries, one for the match, and one for all three badges.
     expect(cloud.requestsTo("GET /api/projects/*/sow")).toHaveLength(4);
     await expect(app.sow.get({ slug })).rejects.toMatchObject(silence);
   });

@@ -15,13 +15,13 @@ export interface ScopeSuggestion {
   work?: CardWork[];
 }
 
-/** The user said that the card belongs to no item, or removed it from one. */
+/** The user said that the card belongs to no item of the scope, or removed its link to one. */
 export interface ScopeDismissal {
   dismissed: true;
   dismissedAt: string;
 }
 
-/** By card id. */
+/** The suggestions and dismissals of a project's cards, by card id. */
 export type ScopeSuggestions = Record<string, ScopeSuggestion | ScopeDismissal>;
 
 export function isDismissal(entry: ScopeSuggestion | ScopeDismissal): entry is ScopeDismissal {

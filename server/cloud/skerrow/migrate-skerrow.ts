@@ -16,7 +16,7 @@ import { sendSnippets } from "./send-snippets.js";
 import { bugLogSnippets, dedupedBugs, knowledgeSnippets, memoryLogSnippets } from "./snippets.js";
 
 export interface MigrationOptions {
-  /** If this is false, nothing is sent. */
+  /** Whether to send the texts. Otherwise the result only says what would be sent. */
   apply: boolean;
   scanRoot?: string;
   homeSkerrow?: string;
@@ -41,7 +41,7 @@ export interface MigrationOutcome {
   memoryCount: number;
   memoryTelemetryCount: number;
   totalSnippets: number;
-  /** Whether nothing has changed since the last time. */
+  /** Whether the folder was skipped, because the cloud already has its texts. */
   skipped: boolean;
   applied: boolean;
   sent: number;
@@ -101,7 +101,10 @@ export async function extractSkerrowDir(folder: string, { includeActivityLog = f
   };
 }
 
-/** Sends the files of the old memory tool to the team's memory. Changes nothing in its folders. */
+/**
+ * Sends the files of the old memory tool to the team's memory, and changes nothing in its folders. Without `apply`,
+ * only reports what it would send.
+ */
 export async function migrateSkerrowData(
   { registry }: Pick<StoreContext, "registry">,
   options: MigrationOptions,

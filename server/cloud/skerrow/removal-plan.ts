@@ -7,14 +7,14 @@ import { isSkerrowRule, mentionsSkerrow, skerrowSectionLines, stripSkerrowHooks 
 
 /** What the retired memory tool Skerrow left in a repository. */
 export interface SkerrowRemovalPlan {
-  /** Whether its folder exists. */
+  /** Whether the tool's folder exists, and has to be deleted. */
   deleteSkerrow: boolean;
   hooksToRemove: number;
   editClaudeMd: boolean;
   rulesToDelete: string[];
   /** What the user has to check by hand. */
   leftAlone: string[];
-  /** Files that would be lost with the folder. */
+  /** Files in the tool's folder that would be lost with it, because they aren't migrated. */
   unmigratedFiles: string[];
 }
 
@@ -106,7 +106,7 @@ export async function unmigratedSkerrowFiles(folder: string): Promise<string[]> 
     .sort();
 }
 
-/** Returns the folders above a folder, starting with its parent. Stops before the home folder. */
+/** Returns up to `most` folders above a folder, starting with its parent. Stops before the home folder. */
 export function ancestorsOf(folder: string, home: string, most: number): string[] {
   const found: string[] = [];
   for (let at = dirname(folder); found.length < most && at !== dirname(at); at = dirname(at)) {

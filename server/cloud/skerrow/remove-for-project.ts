@@ -14,7 +14,7 @@ export const NO_CLOUD_MESSAGE =
 export interface SkerrowRemoval {
   slug: string;
   repoPath: string;
-  /** False for a preview. */
+  /** Whether to remove anything. Otherwise the result only says what would be removed. */
   apply: boolean;
   cloud: CloudAccess | null;
   setSyncSkerrowOff(): Promise<void>;
@@ -28,11 +28,11 @@ export interface SharedClaudeMd {
 }
 
 export interface SkerrowRemovalResult extends LocalRemoval {
-  /** The result for the team cloud's copies. Null without a team cloud. */
+  /** The result for the CLAUDE.md files in the team cloud. Null without a team cloud. */
   sharedBrain: SharedClaudeMd | null;
 }
 
-/** Sends the tool's knowledge to the team cloud, and then removes the tool. */
+/** Sends the knowledge of the old memory tool to the team cloud, and then removes the tool from the project. */
 export async function removeSkerrowForProject(
   ctx: Pick<StoreContext, "registry">,
   { slug, repoPath, apply, cloud, setSyncSkerrowOff }: SkerrowRemoval,
@@ -47,7 +47,7 @@ export async function removeSkerrowForProject(
     verify: () => countMemories(slug, cloud),
   });
   if (!cloud) return { ...local, sharedBrain: null };
-  // If the removal was refused, the tool is still in use, and all copies must keep its section.
+  // If the removal was refused, the tool is still in use, so the cloud's CLAUDE.md files must keep its section.
   const isDone = local.applied || local.nothingToDo;
   const sharedBrain = await cleanSharedClaudeMd({
     apply: apply && isDone,
@@ -98,7 +98,9 @@ interface SharedFiles {
   put(key: string, text: string): Promise<unknown>;
 }
 
-/** Removes the tool's section from the cloud's copies. Otherwise the next sync would bring it back. */
+/**
+ * Removes the tool's section from the CLAUDE.md files in the team cloud. Otherwise the next sync would bring it back.
+ */
 export async function cleanSharedClaudeMd({ apply, list, get, put }: SharedFiles): Promise<SharedClaudeMd> {
   const result: SharedClaudeMd = { scanned: 0, cleaned: [], leftAlone: [], failed: [] };
   let keys: string[];

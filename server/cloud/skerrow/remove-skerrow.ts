@@ -38,7 +38,10 @@ interface RemovalSteps {
   setSyncSkerrowOff(): Promise<void>;
 }
 
-/** Removes the tool from a repository. All steps before that make sure that nothing gets lost. */
+/**
+ * Removes the old memory tool from a repository. First sends its knowledge to the team's memory and makes a backup, so
+ * that nothing gets lost.
+ */
 export async function removeSkerrow(steps: RemovalSteps): Promise<LocalRemoval> {
   const { repoPath, slug, apply, now = new Date() } = steps;
   const plan = await buildPlan(repoPath);
@@ -138,7 +141,10 @@ export async function backupBeforeRemoval({
   return { dir, files };
 }
 
-/** Reads each file again, because it may have changed since the plan was made. */
+/**
+ * Removes the tool's files and settings. Reads the settings and CLAUDE.md again, because they may have changed since
+ * the plan was made.
+ */
 async function removeFiles(repoPath: string, plan: SkerrowRemovalPlan): Promise<void> {
   await change(join(repoPath, SETTINGS), (text) => {
     const stripped = stripSkerrowHooks(text);

@@ -42,7 +42,7 @@ export interface SectionRemoval {
   unsafe: string | null;
 }
 
-/** Removes the tool's own section from a text, unless the rest mentions the tool, too. */
+/** Removes the tool's own section from a text, unless another part of the text mentions the tool, too. */
 export function skerrowSectionLines(text: string): SectionRemoval {
   const kept: string[] = [];
   let removed = false;

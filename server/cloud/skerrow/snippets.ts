@@ -29,7 +29,7 @@ export function knowledgeSnippets(text: string): string[] {
 
 const trimmed = (value: unknown) => textOf(value).trim();
 
-/** Starts with the newest bug. */
+/** Returns a text about each bug, starting with the newest one. */
 export function bugLogSnippets(rows: readonly BugLogRow[]): string[] {
   return rows.toReversed().flatMap((row) => {
     const bug = trimmed(row.error_message);
@@ -105,7 +105,7 @@ export function dedupedBugs(text: string): { bugs: BugLogRow[]; raw: number; col
   return { bugs, raw: rows.length, collapsed: removed };
 }
 
-/** Puts as many snippets into each request as the limits allow. One that is too large gets a request of its own. */
+/** Puts as many snippets into each request as the limits allow. A snippet that is too large gets its own request. */
 export function batchSnippets(snippets: readonly string[]): string[][] {
   const batches: string[][] = [];
   let bytes = 0;

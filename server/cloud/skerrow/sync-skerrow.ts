@@ -18,13 +18,13 @@ export interface SkerrowSyncResult {
   enqueued: number;
   deduped: number;
   droppedByServer: number;
-  /** Whether nothing has changed since the last time. */
+  /** Whether nothing was sent, because nothing has changed since the last sync. */
   skipped?: boolean;
   error?: string;
 }
 
 interface SyncState {
-  /** The hash of all texts together. Undefined after a failure. */
+  /** The hash of all texts together. Undefined if some of them couldn't be sent. */
   hash?: string;
   /** The hash of each text that was sent. */
   sent: string[];

@@ -113,7 +113,7 @@ export const usageRouter = router({
     ),
 });
 
-/** Null if the cloud confirms the change without a text. */
+/** Changes the organization's users. Returns null if the cloud confirms the change without a text. */
 function changeUsers<T extends object>(
   ctx: AgentsContext,
   method: string,

@@ -9,7 +9,7 @@ import { untilServerStops } from "../../lib/process/until-server-stops.js";
 export interface BrowserUse {
   /** What the browser is used for, such as "the review of Acme". Shown to the user while other tasks wait for it. */
   what: string;
-  /** Whether this is long work. Everything else is refused at once while long work is running or waiting. */
+  /** Whether this takes long. While such work is running or waiting, quick tasks are refused instead of queued. */
   isJob: boolean;
   /** Called while this task waits, with the `what` of the task that has the browser. */
   onWait?(what: string): void;

@@ -22,8 +22,8 @@ export function chromeForAds(): string {
 let hasTools = false;
 
 /**
- * Checks that npx can start the server through which agents control a browser, and downloads it if necessary. Without
- * it, the agent would think that nobody is signed in.
+ * Checks that npx can start the server through which agents control a browser, and downloads that server if necessary.
+ * Without the server, the agent would think that nobody is signed in.
  */
 export async function ensureBrowserTools(): Promise<void> {
   if (hasTools) return;

@@ -13,8 +13,8 @@ const POLL_MS = 50;
 const MAX_LISTING_BYTES = 10_000_000;
 
 /**
- * The Chrome profile with the user's sign-in for Google Ads. Chips can't read it, and browsers left running with it are
- * ended.
+ * The Chrome profile with the user's sign-in for Google Ads. It is in this folder because chips can't read the folder,
+ * and because browsers that use it are ended once their agent is gone.
  */
 export const adsProfileDir = () =>
   browserFolder(findChrome(), join(homedir(), ".cache", "chrome-devtools-mcp", "google-ads"));
@@ -27,17 +27,21 @@ export interface ProfileHolder {
 
 /** Returns the browser that has the profile open. Null if there is none, and always on Windows. */
 export async function holderOfProfile(profile = adsProfileDir()): Promise<ProfileHolder | null> {
-  // Chrome's lock is a link whose target ends in the browser's process id. It remains if the browser is killed.
+  // Read the browser's process id from Chrome's lock, a link whose target ends in that id. The lock remains if the
+  // browser is killed.
   const lock = await readlink(join(profile, "SingletonLock")).catch(() => "");
   const pid = Number(/-(\d+)$/.exec(lock)?.[1] ?? 0);
   if (pid <= 1) return null;
   const { code, stdout } = await runProcess("ps", ["-ww", "-o", "command=", "-p", String(pid)]);
-  // Another process may have this id by now.
+  // Ignore a process that got the browser's id after the browser had ended.
   if (code !== 0 || !stdout.includes(profile)) return null;
   return { pid, isRemoteControlled: stdout.includes("--remote-debugging-") };
 }
 
-/** Ends the browser like Ctrl+C does. If it were killed at once, it would lose the cookies of a new sign-in. */
+/**
+ * Ends the browser like Ctrl+C does, and kills it if it doesn't end in time. If it were killed at once, it would lose
+ * the cookies of a new sign-in.
+ */
 export async function closeHolder({ pid }: ProfileHolder): Promise<void> {
   signal(pid, "SIGINT");
   for (const deadline = Date.now() + CLOSING_LIMIT_MS; Date.now() < deadline; await wait(POLL_MS)) {
@@ -46,7 +50,10 @@ export async function closeHolder({ pid }: ProfileHolder): Promise<void> {
   signal(pid, "SIGKILL");
 }
 
-/** The configuration that gives an agent its browser. Its path also identifies these agents among all processes. */
+/**
+ * The path of the configuration that gives an agent its browser. It is part of the agent's command, so we also use it
+ * to find these agents among all processes.
+ */
 export const getBrowserConfigPath = () => join(getAdsDir(), "browser-mcp.json");
 
 /** The configuration path for which `endLeftOverAgents` has already run. */

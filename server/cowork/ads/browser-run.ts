@@ -35,7 +35,7 @@ export interface AdsRun {
 }
 
 export interface AdsAnswer {
-  /** False if the agent couldn't be started, so it can't have done anything. */
+  /** Whether the agent was started. If not, it can't have changed anything. */
   hasStarted: boolean;
   /** Null if the agent's answer contains no JSON. */
   answer: JsonObject | null;
@@ -90,7 +90,8 @@ async function browserServer(chrome: string): Promise<string> {
     `--executablePath=${chrome}`,
     "--no-file-navigations",
   ]);
-  // `alwaysLoad`, because agents otherwise load a server's tools through a search tool, which this agent doesn't have.
+  // Set `alwaysLoad`, because agents otherwise load a server's tools through a search tool, which this agent doesn't
+  // have.
   await writeJsonFile(path, { mcpServers: { "chrome-devtools": { ...server, alwaysLoad: true } } });
   return path;
 }

@@ -43,8 +43,8 @@ const failure = (error: unknown, otherwise: string) =>
   new RpcError("INTERNAL_SERVER_ERROR", errorMessage(error) || otherwise);
 
 /**
- * Audits an account's conversion actions and returns the findings, which takes minutes. The item exists from the
- * beginning.
+ * Audits an account's conversion actions and returns the findings. This takes minutes, so the result is also stored on
+ * an item.
  */
 export async function auditAccount(ctx: Context, request: Account) {
   const { accountId, accountName, authUser } = request;
@@ -102,7 +102,7 @@ export function startSetup(ctx: Context, request: AdsSetupInput & Account): Prom
 }
 
 /**
- * Waiting and running builds by plan. A second request for the same plan, even from another window, gets the same
+ * The waiting and running builds, by plan. A second request for the same plan, even from another window, gets the same
  * build.
  */
 const builds = new Map<string, Promise<Started>>();

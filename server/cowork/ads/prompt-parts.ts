@@ -1,7 +1,7 @@
 import { outsideLine } from "../../../common/outside/words.js";
 import { selectAccountUrl } from "./pages.js";
 
-/** Puts a name in quotes. Quotes inside the name can't end them. */
+/** Puts a name in double quotes. Quotes inside the name become single ones, so that they can't end it early. */
 export function quoted(name: string): string {
   return `"${outsideLine(name).replaceAll('"', "'")}"`;
 }

@@ -8,7 +8,7 @@ import { withBrowserLock } from "./browser-lock.js";
 import { chromeForAds } from "./browser-needs.js";
 import { adsProfileDir, closeHolder, endLeftOverAgents, holderOfProfile } from "./browser-profile.js";
 
-/** A browser that can't open a window ends within this time. */
+/** A browser that can't open a window ends within this time, so wait this long before reporting success. */
 const OPENING_MS = 1_000;
 const CLOSING_LIMIT_MS = 5_000;
 
@@ -64,7 +64,7 @@ export async function isSigningIn(): Promise<boolean> {
   return holder !== null && !holder.isRemoteControlled;
 }
 
-/** Closes the window on Windows. On other systems, `closeHolder` does that. */
+/** Closes the sign-in window on Windows. On other systems, `closeHolder` does that. */
 export async function closeSignInWindow(): Promise<void> {
   const child = opened;
   if (!child?.pid || process.platform !== "win32") return;

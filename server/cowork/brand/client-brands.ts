@@ -25,7 +25,7 @@ export async function listClientBrands(cloud: CloudAccess): Promise<ClientBrand[
   return entries.flatMap((entry) => clientBrandSchema.safeParse(entry).data ?? []);
 }
 
-/** Returns how a client wants to appear. Null if nobody has entered that yet. */
+/** Returns a client's brand profile. Null if nobody has entered one yet. */
 export async function getBrandProfile(cloud: CloudAccess, clientSlug: string): Promise<ClientBrand | null> {
   const tell = reasonOr((status) => `Brand profile endpoint failed: HTTP ${status}`);
   const known = await nullIfMissing(

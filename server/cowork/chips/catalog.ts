@@ -16,7 +16,7 @@ export interface CatalogGroup {
   skills: CatalogSkill[];
 }
 
-/** Returns the skills that users can choose from, grouped and sorted like the catalog. */
+/** Returns the skills that users can choose from, in groups and in the order of the registry. */
 export function groupCatalog(capabilities: readonly Capability[]): CatalogGroup[] {
   const groups = new Map<string, CatalogGroup>();
   for (const chip of capabilities.toSorted((a, b) => (a.sortOrder ?? 0) - (b.sortOrder ?? 0))) {

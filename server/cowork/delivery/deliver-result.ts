@@ -67,7 +67,7 @@ export async function deliverChipResult(delivery: Delivery, ports: DeliveryPorts
     return { error: "Connect Gmail in Settings → Connections → Integrations to save drafts." };
   }
   const file = resultFilePath(format);
-  // A page contains its pictures, so it can be large.
+  // Allow more for a page than for a table, because a page contains its pictures.
   const cap = format === "google-sheet" ? TABLE_READ_CAP_BYTES : RESULT_FILE_MAX_BYTES;
   const bytes = await unlessMissing(read(file, cap));
   if (!bytes) return { error: `The run hasn't written ${file} yet.` };

@@ -73,7 +73,10 @@ async function askForFile(system: string, prompt: string) {
   return { reason, answer: reason === undefined ? extractJson(run.stdout) : null };
 }
 
-/** Checks an address from the agent. The agent has read text by strangers, so its answer could lead anywhere. */
+/**
+ * Only accepts a Google address from the agent. The agent has read text by strangers, so its answer could lead
+ * anywhere.
+ */
 function googleUrl(value: unknown, hosts: readonly string[]): URL | null {
   const url = typeof value === "string" && URL.canParse(value) ? new URL(value) : null;
   return url?.protocol === "https:" && hosts.includes(url.host) ? url : null;

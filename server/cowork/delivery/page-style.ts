@@ -5,7 +5,7 @@ import type { OrgBrand } from "../../../common/org-brand.js";
 import { currentBrand } from "../../store/brand/current-brand.js";
 import { withHead } from "./printable-page.js";
 
-/** The page's own styles override all of these rules. */
+/** Uses `:where`, so that the page's own styles override all of these rules. */
 const PLAIN_PAGE = `
 :where(body){max-width:46rem;margin:0 auto;padding:2.5rem 1.5rem;font-size:16px;line-height:1.55;color:#1f2328;background:#fff}
 :where(h1,h2,h3,h4){margin:1.6em 0 .5em;line-height:1.25;break-after:avoid}
@@ -31,7 +31,7 @@ const DEFAULT_ACCENT = "#1f2328";
 type Brand = Pick<OrgBrand, "documentFont" | "primaryColor">;
 
 /**
- * Returns what to insert at the start of a page: the organization's font, a title, and a plain style if the page has
+ * Returns what to insert at the start of a page: the organization's font, and a title and a plain style if the page has
  * none.
  */
 export function pageHead(html: string, { documentFont = "", primaryColor = "" }: Readonly<Brand>): string {

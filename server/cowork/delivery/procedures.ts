@@ -31,14 +31,17 @@ function joinRunning<T>(running: Map<string, Promise<T>>, key: string, start: ()
 }
 
 /**
- * The running deliveries. A delivery takes minutes, so a window that was opened again and requests it once more joins
- * the running one.
+ * The running deliveries. They take minutes, so a second request for the same delivery, such as from a reopened window,
+ * joins the first.
  */
 const deliveries = new Map<string, Promise<DeliveryResult>>();
 const exportsUnderWay = new Map<string, Promise<void>>();
 const savedFiles = new Map<string, Promise<SavedFile>>();
 
-/** A Google Doc, or a Word file if that couldn't be created. Both contain only text. */
+/**
+ * A Google Doc, or a Word file if that couldn't be created. Both contain only text, so `lacksPictures` says whether the
+ * original has pictures.
+ */
 type SavedFile = ({ url: string } | { docx: string; reason?: string }) & { lacksPictures?: boolean };
 
 const PICTURE = { ".html": /<(?:img|svg)[\s>]/i, ".md": /!\[/ };
@@ -145,7 +148,7 @@ export async function saveRunFileToDocs(
   if (extension !== ".md" && extension !== ".html") {
     throw new RpcError("BAD_REQUEST", "Only .md and .html files can be saved to Google Docs.");
   }
-  // A page contains its pictures, so it can be large. The export leaves them out.
+  // Allow more for a page than for Markdown, because a page contains its pictures. The export leaves them out.
   const cap = extension === ".html" ? RESULT_FILE_MAX_BYTES : MAX_TEXT_BYTES;
   const bytes = await readRunFile(workspacePath, file, cap, "Google Docs");
   const text = bytes.toString("utf8");

@@ -12,13 +12,16 @@ const EDITOR_LIMIT_MS = 180_000;
 const EDITOR_TOOLS = ["Read", "Write", "Edit", "Glob"].map((tool) => `${tool}(./**)`);
 
 export interface GeoEnhancement {
-  /** False if the site was already good enough. */
+  /** Whether the agent was asked to change the site. False if the site was already good enough. */
   applied: boolean;
   before: GeoResult;
   after: GeoResult;
 }
 
-/** Lets an agent add what AI answer engines miss in a card's site. Throws if it can't. */
+/**
+ * Lets an agent add what AI answer engines miss in a card's site, unless the site already has the grade `minGrade`.
+ * Throws if it can't.
+ */
 export async function geoEnhance(
   ctx: CoworkContext,
   { cardId, minGrade }: { cardId: string; minGrade: string },

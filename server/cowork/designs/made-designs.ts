@@ -11,7 +11,7 @@ import type { CoworkContext } from "../context.js";
 
 const FEEDBACK_COLUMN = "client-feedback";
 
-/** The pages that a design's agent has written so far. */
+/** The pages that a design's agent has written so far. `ready` is false until there is a first page. */
 export interface DnaPreview {
   ready: boolean;
   pages: DesignPage[];
@@ -47,7 +47,7 @@ interface FeedbackCard {
   designLink?: DesignLink;
 }
 
-/** Returns clients' feedback on designs, unless somebody has already started to work on it. */
+/** Returns clients' feedback on designs that nobody has started to work on yet. */
 export async function listDnaReviews(ctx: CoworkContext): Promise<{ slug: string; reviews: FeedbackCard[] }> {
   const slug = await ctx.newDesigns.ensureProject();
   const cards = await (await ctx.getBoardManager(slug)).getCards(FEEDBACK_COLUMN);

@@ -28,7 +28,10 @@ export interface DnaRequest {
   exampleMode?: ExampleMode | undefined;
 }
 
-/** Lets an agent create a design for a brand. If it can't be started, the item has the error. */
+/**
+ * Lets an agent create a design for a brand. If the agent can't be started, the item has the error. Also throws if the
+ * user has to allow a folder first.
+ */
 export async function runDna(ctx: CoworkContext, request: DnaRequest): Promise<Readonly<CoworkerItem>> {
   const { projectName, buildType } = request;
   const type = buildType === "website" ? "" : ` (${buildType})`;
@@ -85,8 +88,8 @@ async function createDesignCard(
 }
 
 /**
- * Reads a client's brand profile. The design can start without it, because the request already contains what the form
- * shows of the profile.
+ * Reads a client's brand profile. Null if that fails, because the request already contains what the form shows of the
+ * profile.
  */
 async function profileOf(ctx: CoworkContext, clientSlug: string): Promise<ClientBrand | null> {
   const cloud = ctx.getCloudConfig();

@@ -42,7 +42,7 @@ const STUDIO_POLL_MS = 5_000;
  */
 export async function generateAsset(ctx: Context, { args, ...request }: AssetRequest) {
   const { cartridgeId, label, outExt, pictures } = request;
-  // If the studio refuses, no item is created and the form stays as it is.
+  // Ask the studio first. If it refuses, no item is created, and the form stays as it is.
   const studioJobId = await requireStudio(ctx).create(cartridgeId, args);
   const typed = Object.entries(args).filter(([name]) => !Object.hasOwn(pictures, name));
   const prompt = args.prompt?.trim() ?? "";

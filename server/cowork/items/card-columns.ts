@@ -8,7 +8,10 @@ import { FILES_AT_ONCE, mapInParallel } from "../../store/trust/map-in-parallel.
 const SHARED_MS = 2_000;
 /** How often to read a card that isn't in the list. It is in Done or in the trash, where cards rarely move. */
 const ASK_AGAIN_MS = 60_000;
-/** How long to wait for a team cloud that doesn't respond, because the states of other boards wait too. */
+/**
+ * How long to wait for a team cloud that doesn't respond. The page gets the states of all boards together, so the other
+ * boards are waiting too.
+ */
 const PATIENCE_MS = 3_000;
 
 interface Known {
@@ -58,11 +61,11 @@ export class CardColumns {
   private async askFor(board: ProjectBoard, cardId: string): Promise<void> {
     const known = this.elsewhere.get(cardId);
     if (known && isFresh(known.askedAtMs, ASK_AGAIN_MS)) return;
-    // Set before the response, because other windows ask for the same cards.
+    // Note the time before the response arrives, so that other windows don't ask for the same card as well.
     const asked: Known = { askedAtMs: Date.now(), column: known?.column };
     this.elsewhere.set(cardId, asked);
     const card = await board.getCard(cardId).catch(() => undefined);
-    // A permanently deleted card has no column. Without one, its item would appear to be running forever.
+    // Treat a permanently deleted card as trashed. Without a column, its item would appear to be running forever.
     if (card !== undefined) asked.column = card?.columnId ?? TRASH_COLUMN;
   }
 }

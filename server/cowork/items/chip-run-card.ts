@@ -27,7 +27,7 @@ export async function startChipRunCard(ctx: CoworkContext, run: ChipRunCard): Pr
   if (!chipToolsAllowed(tools)) {
     throw new RpcError("PRECONDITION_FAILED", "Chips can't use that tool yet.");
   }
-  // Otherwise every try would leave a card whose agent can't start.
+  // Check this first. Otherwise every try would leave a card whose agent can't start.
   const problem = await chipClaudeProblem();
   if (problem) throw new RpcError("PRECONDITION_FAILED", problem);
   let made: ItemCard;
@@ -48,7 +48,7 @@ export async function startChipRunCard(ctx: CoworkContext, run: ChipRunCard): Pr
       },
       item: { type: "chat", title, input: itemInput },
       checkStored(card) {
-        // Without a stored list of tools, the agent could use all of them.
+        // Refuse a card whose list of tools wasn't stored, because its agent could use all tools.
         if (card.tools) return;
         throw new RpcError("PRECONDITION_FAILED", "This server can't run chips yet. Update it first.");
       },

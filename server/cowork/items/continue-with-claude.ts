@@ -18,7 +18,7 @@ interface HandOff {
 
 const starts = new KeyedQueue();
 
-/** Starts an agent that continues a chat or a result. It may do everything in its folder. */
+/** Starts an agent that continues a chat or a result. Its tools aren't restricted, unlike those of a chip. */
 export function continueWithClaude(ctx: CoworkContext, request: HandOff): Promise<ItemCard> {
   const { itemId } = request;
   if (!itemId) return handOff(ctx, request);

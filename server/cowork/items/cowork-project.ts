@@ -26,7 +26,7 @@ export function ensureCoworkProject(registry: ProjectRegistry): Promise<string> 
     const first = await seedRepository(folder, SEED);
     // Reset the branch from which every run starts, because an agent without restrictions may have committed to it.
     await pinBranch(folder, COWORK_BASE_REF, first);
-    // If this fails, runs only list a few files too many.
+    // Ignore errors, because runs would then only list a few files too many.
     await addExcludeEntries(folder, EXCLUDED).catch(() => undefined);
     const own = { folder, name: COWORK_PROJECT_NAME, slug: "cowork" };
     return (await findProject(registry)) ?? registerOwnProject(registry, own);

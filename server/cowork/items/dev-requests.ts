@@ -90,7 +90,7 @@ interface Announcement {
   cloud: CloudAccess;
 }
 
-/** Creates the Teamwork task. If that fails, the request stays. */
+/** Creates a Teamwork task for a request, if the project wants that. If it fails, the request stays on the board. */
 async function announce(ctx: CoworkContext, announcement: Announcement): Promise<Notification> {
   const { project, slug, cardId, request, cloud } = announcement;
   const plan = devRequestNotificationPlan(project, { ...request, now: new Date() });

@@ -19,14 +19,14 @@ export interface EmailRequest
   /** Slugs or ids of the projects whose clients the mail is about. */
   knowledgeProjectSlugs?: string[] | undefined;
   subject?: string | undefined;
-  /** The item of a new mail that is being written again. */
+  /** The item with the previous version, if an agent writes a new mail again. */
   after?: string | undefined;
 }
 
 const MAX_FORMER_DRAFTS = 10;
 /**
- * Earlier drafts of the same mail. Those of an answer are found through its thread. A new mail has no thread, so each
- * item stores the drafts of the items before it.
+ * The Gmail drafts of a new mail's earlier versions. Answers don't need this, because their earlier drafts are found
+ * through the thread.
  */
 const formerDrafts = z
   .array(z.object({ draftId: z.string(), messageId: z.string().optional() }))
@@ -109,13 +109,13 @@ export function saveEmailDraft(
   });
 }
 
-/** Returns the Gmail draft that an item's mail was saved as. */
+/** Returns the Gmail draft in which an item's mail was last saved. */
 function ownDraftOf({ gmailDraftId, gmailDraftMessageId }: NonNullable<Item["links"]> = {}) {
   const messageId = typeof gmailDraftMessageId === "string" ? gmailDraftMessageId : undefined;
   return typeof gmailDraftId === "string" ? { draftId: gmailDraftId, messageId } : undefined;
 }
 
-/** Returns the Gmail drafts of an item and of the items before it, newest first. */
+/** Returns the Gmail drafts of an item and of the mail's earlier versions, newest first. */
 function draftsOf(links: Item["links"]) {
   const own = ownDraftOf(links);
   const former = formerDrafts.parse(links?.formerDrafts) ?? [];

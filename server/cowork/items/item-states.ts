@@ -8,7 +8,7 @@ export type ItemState = Pick<CoworkItem, "id" | "type" | "title" | "status" | "i
 const states = new WeakMap<Readonly<CoworkItem>, Readonly<ItemState>>();
 
 /**
- * Returns the states of all items. Every screen except Cowork's uses them, because the items themselves are megabytes.
+ * Returns the states of all items. All screens except Cowork's use them, because the complete items can be megabytes.
  */
 export async function listItemStates({
   getCoworkerStore,

@@ -60,7 +60,7 @@ async function statusesOf(ctx: Context, slug: string, ids: string[]): Promise<[s
       return [id, { ...card, sessionState: "review", question }];
     }
     const state = shownState(ctx, session);
-    // The session's record says "paused" if a running agent waits for its user.
+    // If a session is "paused" although its agent is running, the agent waits for its user. So report it as "review".
     const isWaiting = isAlive && state === "paused";
     return [id, { ...card, sessionState: isWaiting ? "review" : state }];
   });

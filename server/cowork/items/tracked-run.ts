@@ -86,7 +86,7 @@ async function keepResult<T>(
   { status, result, error }: BackgroundJob<T>,
   errorOf: Work<T>["errorOf"],
 ): Promise<void> {
-  // Work that was interrupted by the end of the server hasn't failed. The item's view explains what happened.
+  // If the server is stopping, the work was only interrupted and hasn't failed. The item's view explains that.
   if (ctx.isClosing) return;
   const items = await ctx.getCoworkerStore();
   const failure = status === "failed" ? (error ?? RUN_FAILED) : result && errorOf?.(result);
@@ -99,7 +99,7 @@ async function keepResult<T>(
   await items.forgetRequest(itemId);
 }
 
-/** `lost` is the error message if this server doesn't know the run. */
+/** Returns the status of a run. Throws the message `lost` if this server doesn't know the run. */
 export function runStatus(jobId: string, lost: string): RunStatus {
   const job = getJob(jobId);
   if (!job) throw new RpcError("NOT_FOUND", lost);

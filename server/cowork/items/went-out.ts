@@ -4,7 +4,7 @@ import type { CoworkContext } from "../context.js";
 
 type Context = Pick<CoworkContext, "getCoworkerStore">;
 
-/** Adds to an item's links, and keeps what others add at the same time. */
+/** Adds to an item's links, and keeps links that are added at the same time. */
 export async function extendLinks(
   ctx: Context,
   itemId: string,

@@ -26,7 +26,7 @@ export function planForClient(output: unknown, preparedFor?: string): PlanOutput
 }
 
 function headOf({ portal }: PlanOutput, preparedFor: string, agency: string): PlanOutput["portal"] {
-  // The organization may have entered its name after the plan was written.
+  // If the organization entered its name after the plan was written, add the name now.
   if (portal) return { ...portal, agency: portal.agency === TO_CONFIRM && agency ? agency : portal.agency };
   return preparedFor || agency ? { preparedFor, agency } : undefined;
 }

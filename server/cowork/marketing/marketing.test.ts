@@ -293,7 +293,7 @@ describe("a proposal", () => {
     expect(await title()).toBe("Spring offer");
     await save("Lakeside Union");
     expect(await title()).toBe("Lakeside Union");
-    // A proposal from an older version only has its title.
+    // A proposal from an older version has no client, so its title is used as the client's name.
     const old = await coworker.saveProposalDraft({ title: "Hillside", content: {} });
     expect((await coworker.getProposalDraft(old)).content?.client).toBe("Hillside");
   });

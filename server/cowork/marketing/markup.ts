@@ -1,6 +1,6 @@
 import { escapeHtml } from "../../../common/escape-html.js";
 
-/** HTML that can be sent. Texts from a plan must only get into it through `html`, which escapes them. */
+/** HTML that is safe to show. Texts from a plan must only get into it through `html`, which escapes them. */
 export class Markup {
   constructor(readonly text: string) {}
 }

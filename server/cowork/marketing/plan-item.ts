@@ -54,7 +54,7 @@ export async function extendOutput(ctx: Context, itemId: string, change: OutputC
 
 export type OutputChange = JsonObject | ((output: JsonObject) => JsonObject);
 
-/** Returns a result with the new values, for use within a change of the whole item. */
+/** Adds new values to a result, like `extendOutput`, but for callers that also change other fields of the item. */
 export function mergeOutput(output: unknown, change: OutputChange): JsonObject {
   const stored = isObject(output) ? output : {};
   return { ...stored, ...(typeof change === "function" ? change(stored) : change) };

@@ -33,7 +33,7 @@ interface PortalPage extends Page {
 
 /*
  * A page keeps its address forever, so that everybody with the link sees the newest version. The address is stored
- * before publishing. If the response is lost, the next try uses the same address.
+ * before publishing, so that the next try uses it as well if the response is lost.
  */
 
 const newAddress = (prefix: string) => `${prefix}-${randomUUID().slice(0, 12)}`;
@@ -55,7 +55,10 @@ const CHANGED_MEANWHILE =
 const OTHERS_WORDING =
   'Not published: its texts were polished for another client. Press "Professionalize with AI" in the proposal first.';
 
-/** Publishes a client's page. Throws if it would replace a page for another client without the user knowing that. */
+/**
+ * Publishes a client's page. Throws if the page is outdated, has texts that were polished for another client, or would
+ * replace another client's page without the user knowing that.
+ */
 export function publishPortal(
   ctx: CoworkContext,
   { itemId, html, hasNewAddress, ...known }: PortalPage,
@@ -95,7 +98,7 @@ async function identifyPageClient(ctx: CoworkContext, itemId: string): Promise<v
   const { portalUrl, publishedProposal } = output;
   const isKnown = isObject(publishedProposal) && !publishedProposal.isAssumed;
   if (isKnown || typeof portalUrl !== "string" || hasPlan(output)) return;
-  // If the old page's host no longer exists, the user must still be able to publish.
+  // Ignore errors, because the user must be able to publish even if the old page's host no longer exists.
   const page = await fetchOutside(portalUrl, {}, { service: "The published page" }).catch(() => null);
   const title = /<title>Proposal(?: for ([^<]*))?<\/title>/.exec(String(page?.body));
   if (title)
@@ -112,7 +115,7 @@ async function publish(
   requireOrgFeature("reviewLinks");
   const cloud = requireCloud(ctx);
   await requirePlanItem(ctx, itemId);
-  // One after the other, so that the stored values match the page that was published last.
+  // Publish one page after the other, so that the stored values match the page that was published last.
   return publishes.run(itemId, async () => {
     const { url, noted } = await send(cloud);
     await extendOutput(ctx, itemId, noted);

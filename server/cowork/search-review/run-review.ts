@@ -18,7 +18,8 @@ export async function runGscReview(ctx: Context, input: GscReviewInput, review =
     const result = await review(input).catch((error: unknown) => ({
       failure: errorMessage(error) || "Search Console review failed",
     }));
-    // Work that was interrupted by the end of the server hasn't failed. The next start explains what happened.
+    // If the server is stopping, the work was only interrupted and hasn't failed. The next start explains that on the
+    // item.
     if (ctx.isClosing) return;
     if (!result || "failure" in result) {
       await items.update(item.id, { status: "failed", error: result?.failure ?? NO_REVIEW });

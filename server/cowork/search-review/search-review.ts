@@ -35,7 +35,7 @@ export interface GscReviewInput {
 export interface GscReview {
   status: "ready";
   source: ReviewSource;
-  /** Empty if no Word file could be written. */
+  /** The path of the report as a Word file. Empty if none could be written. */
   localPath: string;
   title: string;
   body: string;

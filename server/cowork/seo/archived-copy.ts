@@ -22,7 +22,7 @@ export function parseAvailability(answer: unknown): ArchivedCopy | null {
   return typeof url === "string" && url !== "" ? { url, timestamp: String(timestamp) } : null;
 }
 
-/** Returns the archived copy of a page that is closest to a time. Null if there is none. */
+/** Returns the archived copy of a page that is closest to `timestamp`. Null if there is none. */
 export async function archivedCopy(url: string, timestamp?: string): Promise<ArchivedCopy | null> {
   const { ok, status, text } = await askService(availabilityUrl(url, timestamp), { limitMs: LIMIT_MS });
   const answer = parseJson(text);

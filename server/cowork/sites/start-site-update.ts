@@ -15,7 +15,10 @@ export interface SiteUpdateInput {
 
 const TAG = "coworker.startSiteUpdate";
 
-/** Lets an agent change a live website as its client asks. Errors are put on the item. */
+/**
+ * Lets an agent change a live website as its client asks. If that fails, the item has the error. Also throws if the
+ * user has to allow a folder first.
+ */
 export async function startSiteUpdate(ctx: CoworkContext, input: SiteUpdateInput): Promise<StartedItem> {
   const site = (await ctx.clientSites.list()).find(({ id }) => id === input.siteId);
   const items = await ctx.getCoworkerStore();

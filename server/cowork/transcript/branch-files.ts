@@ -9,8 +9,8 @@ import { gitNew, gitRead } from "../../agents/git/run-git.js";
 import type { ChangedFile } from "./changed-files.js";
 
 /*
- * A finished design no longer has a folder. Its files remain on its branch, which is never merged. They are still
- * identified by the paths that they had in the folder.
+ * A finished design no longer has a folder, but its files remain on its branch, which is never merged. These functions
+ * still identify a file by the path that it had in the folder.
  */
 
 const branchOf = (workspace: string) => `refs/heads/${branchForWorktree(workspace)}`;
@@ -35,7 +35,10 @@ export async function filesOnBranch(
 /** Matches ordinary files only, and no links. */
 const LISTED = /^100(?:644|755) blob ([0-9a-f]+) +(\d+)\t/;
 
-/** Null if the file doesn't exist or is larger than `maxBytes`. */
+/**
+ * Returns the content of a file on the design's branch. Null if the file doesn't exist, is a link, or is larger than
+ * `maxBytes`.
+ */
 export async function readFromBranch(
   repo: string,
   workspace: string,

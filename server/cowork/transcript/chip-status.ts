@@ -11,12 +11,12 @@ const FILE = ".chip-status.md";
 const MAX_BYTES = 65_536;
 const LINE = /^\s*- \[([xX~ ])\]\s+(.*?)\s*$/;
 
-/** Null if there is no checklist. */
+/** Reads the checklist in a session's folder. Null if there is none. */
 export async function readChipStatus(folder: string): Promise<ChipStatusItem[] | null> {
   const bytes = await readPinnedStart(join(folder, FILE), MAX_BYTES + 1).catch(() => null);
   if (!bytes) return null;
   const lines = bytes.toString("utf8", 0, MAX_BYTES).split("\n");
-  // The last line may be incomplete.
+  // If only the beginning of the file was read, drop the last line, because it may be incomplete.
   if (bytes.length > MAX_BYTES) lines.pop();
   const items = lines.flatMap((line): ChipStatusItem[] => {
     const [, mark = "", content = ""] = LINE.exec(line) ?? [];

@@ -3,7 +3,7 @@ import type { ConversationEntry, EntryPart, UserChoice } from "../../agents/conv
 
 export type TurnBlock =
   | { kind: "text"; text: string }
-  /** A block with `answers` replaces the earlier block that has this label. */
+  /** A block with `answers` replaces the earlier block whose label is that text. */
   | { kind: "tool"; label: string; answers?: string };
 
 /** What one side of a conversation said, in readable form. */
@@ -34,7 +34,7 @@ export function turnsOf(entries: readonly ConversationEntry[], base: number): Tu
   return entries.flatMap(({ id: own, speaker, parts, choices, isMeta, isSummary, isSidechain }, index) => {
     if (!speaker || isMeta || isSummary || isSidechain) return [];
     const id = own || `${base}:${index}`;
-    // The user's answer belongs to the agent's question. It isn't a new request.
+    // Show the user's answer with the agent's question, because it isn't a new request.
     if (choices.length > 0) return [{ id, role: "assistant", blocks: [answeredQuestion(choices)] }];
     const blocks = (parts ?? []).flatMap((part) => blocksOf(part, speaker));
     return blocks.length === 0 ? [] : [{ id, role: speaker, blocks }];

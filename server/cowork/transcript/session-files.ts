@@ -32,7 +32,10 @@ export interface SessionFiles {
 
 const SHOWN_FILES = 50;
 
-/** Returns the commits from which a session started, one for each of its repositories. */
+/**
+ * Returns the commits from which a session started, one for each of its repositories. Returns "HEAD" if that commit
+ * isn't known, for example because the agent works in the project's own folder.
+ */
 export async function findStartCommits(
   project: Project,
   card: CardBase | null,

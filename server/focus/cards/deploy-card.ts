@@ -4,8 +4,8 @@ import { isWordpressDeploysRepo } from "../../store/cowork/cowork-cards.js";
 import type { FocusContext } from "../context.js";
 
 /**
- * Throws if a running session would get or lose a card that deploys to a client's WordPress, because the client's site
- * is only reserved when an agent starts, for the card that the session has then.
+ * Throws if a running session would get or lose a card that deploys to a client's WordPress. The client's site is only
+ * reserved when an agent starts, and only for the card that the session has at that moment.
  */
 export async function assertMayChangeCard(
   ctx: FocusContext,

@@ -13,7 +13,10 @@ export interface FocusWorktree {
 
 const MAX_SLUG_CHARACTERS = 40;
 
-/** Creates a worktree of the folder's repository on its own branch, or returns the existing one with that name. */
+/**
+ * Creates a worktree of the folder's repository on its own branch, or returns the existing one with that name. Throws
+ * if another project uses the name.
+ */
 export async function createFocusWorktree(
   folder: string,
   { name, base }: { name: string; base: string },

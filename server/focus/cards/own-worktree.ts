@@ -53,15 +53,18 @@ export interface LostWorktree {
    * elsewhere; "unknown": git couldn't read the repository.
    */
   state: "free" | "gone" | "taken" | "unknown";
-  /** The name of the folder where a taken branch is checked out. */
+  /** The name of the folder where a taken branch is checked out. Null for other states. */
   takenBy: string | null;
-  /** The repository's own folder, where the session can continue. Null if the repository has none. */
+  /**
+   * The repository's own folder, where the session can continue if its branch is gone or taken. Null for other states,
+   * or if the repository has no such folder.
+   */
   home: { path: string; name: string } | null;
 }
 
 /**
- * Returns the session's worktree if it has been removed, otherwise null. Folders are called by the name of their
- * project.
+ * Returns the session's worktree if it has been removed, otherwise null. In the result, the folder of a project has the
+ * project's name.
  */
 export async function lostWorktree(
   session: FocusSession,
@@ -128,7 +131,7 @@ export async function addWorktree(repo: string, worktree: TaskWorktree): Promise
 
 /**
  * Checks whether another project uses this worktree's name. All projects share one folder for their worktrees, and a
- * removed one keeps its name while a session may still restore it.
+ * removed worktree keeps its name while a session may still restore it.
  */
 export async function isNameTaken(
   repo: string,

@@ -15,7 +15,7 @@ import { adoptCard, completeTrackedCard, linkCard } from "./track-card.js";
 
 const onProject = onSession.input(z.object({ projectSlug, ownerName: z.string().max(200).optional() }));
 
-/** A session's card on a board, and its worktree. */
+/** The procedures for a session's worktree, and for its card on a board. */
 export const cardProcedures = {
   boardProjects: procedure.query(({ ctx }) => listBoardProjects(ctx)),
   createWorktree: onSession
@@ -26,7 +26,7 @@ export const cardProcedures = {
       }),
     )
     .mutation(({ ctx, input }) => moveToWorktree(ctx, input)),
-  /** Null unless the session's worktree has been removed. Each open page polls this. */
+  /** Returns the session's worktree if it has been removed, otherwise null. Each open page polls this. */
   lostWorktree: onSession.query(async ({ ctx, input }) => {
     const store = await ctx.getFocusStore();
     const session = await store.get(input.sessionId);

@@ -53,7 +53,7 @@ export async function linkCard(
   return linked;
 }
 
-/** Takes over an existing card. The board can't start or move it from then on. */
+/** Makes a session track an existing card. From then on, users can't start or move the card on the board. */
 export async function adoptCard(
   ctx: FocusContext,
   { sessionId, projectSlug: slug, cardId, ownerName }: OnProject & { cardId: string },
@@ -62,7 +62,7 @@ export async function adoptCard(
   assertTracksNone(session);
   await assertProject(ctx, slug);
   await assertMayChangeCard(ctx, session, slug);
-  // Wait for the card's lock, because the card may just be starting on the board, and we must notice its agent.
+  // Wait for the card's lock, because the card may just be starting on the board, and then can't be adopted.
   return withCardLock(cardId, async () => {
     const board = await ctx.getBoardManager(slug);
     const card = await assertAdoptable(ctx, slug, await board.getCard(cardId));
@@ -141,8 +141,8 @@ function noCard(): RpcError {
 }
 
 /**
- * Moves the card to Done and clears the session's link to it. Returns the card's unmerged work, which an agent may have
- * started on the board before the session took the card.
+ * Moves the card to Done and clears the session's link to it. Returns the card's unmerged work, if an agent worked on
+ * the card before the session took it over.
  */
 async function complete(
   ctx: FocusContext,

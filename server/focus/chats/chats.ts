@@ -190,7 +190,7 @@ export function createChats(store: FocusSessionStore): Chats {
         const question: LocalChatMessage = { role: "user", content: message };
         const history = await store.readLocalChat(sessionId);
         const answer = await answerOrError(() => localChatCompletion(localLlm, [...history, question]));
-        // Keep a question without an answer, so that the model sees it along with the next one.
+        // Keep a question without an answer, so that the model sees it along with the next question.
         const said: LocalChatMessage[] =
           answer.error === undefined ? [question, { role: "assistant", content: answer.text }] : [question];
         await kept(() => store.appendLocalChat(sessionId, said));

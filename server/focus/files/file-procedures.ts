@@ -55,7 +55,7 @@ async function changeFiles(
     return withFileLocks(
       targets.map(({ abs }) => abs),
       async () => {
-        // Check this while holding the files' locks, because waiting for them may have taken a while.
+        // Check only now whether the files may be changed, because waiting for their locks may have taken a while.
         await writableWorkdir(
           ctx,
           sessionId,

@@ -29,7 +29,7 @@ export type LineEnd = "lf" | "crlf";
 export type ReadOnlyReason = "large" | "encoding" | "mixed";
 
 export interface FileText {
-  /** Has "\n" in place of each "\r\n" in the file. */
+  /** The file's text, with "\n" in place of each "\r\n". */
   content: string;
   eol: LineEnd;
   readOnly: false | ReadOnlyReason;
@@ -111,7 +111,7 @@ function mixesLineEnds(text: string, eol: LineEnd): boolean {
 }
 
 const SENTENCES: Record<string, [FileOpError["code"], string]> = {
-  // Symlinks have already been resolved, so this one is broken.
+  // Symlinks are resolved before a file is opened, so this error means that the symlink is broken.
   ELOOP: ["NOT_EDITABLE", "That is not a regular file"],
   ENOENT: ["NOT_FOUND", "No such file or folder"],
   EEXIST: ["EXISTS", "That name already exists"],

@@ -15,7 +15,7 @@ const BARE = ["HEAD", "objects", "refs"];
  */
 export async function repositoriesIn(folder: string, path: string): Promise<string[]> {
   const { realRoot, abs, rel } = await resolveInWorkspace(folder, path, { followFinal: false });
-  // Deleting a symlink doesn't delete its target.
+  // The page asks this before it deletes the path, and deleting a symlink doesn't delete its target.
   if (!(await lstat(abs)).isDirectory()) return [];
   const found: string[] = [];
   for (let level = [rel]; level.length > 0; ) {

@@ -32,7 +32,7 @@ export const filesRouter = router({
     .input(
       z.object({
         content: z.string().max(FOCUS_FILE_MAX_BYTES),
-        /** Null for a new file. */
+        /** The hash of the file when the page read it. Null for a new file. */
         baseHash: contentHashInput.nullable(),
         eol: z.enum(["lf", "crlf"]),
         format: z.boolean().default(false),

@@ -44,7 +44,7 @@ async function lettersBelow(prefix: string, output: string): Promise<Letters> {
     const record = records[at] ?? "";
     if (record.length < 4) continue;
     const state = record.slice(0, 2);
-    // A renamed or copied file is followed by its old path.
+    // Skip the old path, which git prints after a renamed or copied file.
     if (/[RC]/.test(state)) at++;
     const path = record.slice(3);
     const letter = letterOf(state);

@@ -13,7 +13,7 @@ export interface ResolvedPath {
 
 export interface ResolveOptions {
   forWrite?: boolean;
-  /** False for a change to a symlink itself, not to its target. */
+  /** Whether to follow a symlink at the end of the path. Defaults to true. Use false to change the symlink itself. */
   followFinal?: boolean;
 }
 

@@ -35,7 +35,7 @@ export async function writeWorkspaceFile(
   return { hash: contentHash(bytes) };
 }
 
-/** Creates the file with its whole text at once, and never overwrites another one. */
+/** Creates the file with its whole text at once, and never overwrites an existing file. */
 async function createFile(abs: string, bytes: Buffer, assertWritable: () => Promise<void>): Promise<void> {
   await mkdir(dirname(abs), { recursive: true });
   const temporary = temporaryBeside(abs);
@@ -44,7 +44,7 @@ async function createFile(abs: string, bytes: Buffer, assertWritable: () => Prom
     await assertWritable();
     await link(temporary, abs).catch((error: unknown) => {
       if (errorCode(error) === "EEXIST") throw error;
-      // Not every disk supports hard links.
+      // Copy the file instead, because not every disk supports hard links.
       return copyFile(temporary, abs, constants.COPYFILE_EXCL);
     });
   } catch (error) {
@@ -110,7 +110,7 @@ function assertSame(hash: string, expected: string): void {
   if (hash !== expected) throw new FileConflictError(hash);
 }
 
-/** Refuses files that an editor would damage. Any size is allowed here. */
+/** Throws if an editor would damage the file, for example because it isn't UTF-8. Doesn't check its size. */
 function assertEditable(current: Buffer): void {
   const { readOnly } = decodeText(current, { limit: Number.POSITIVE_INFINITY });
   if (readOnly === "encoding")

@@ -32,7 +32,7 @@ interface Seen {
   todos: AddedTodo[];
 }
 
-/** What the untracked files of each folder contained when they were last read. */
+/** The TODO markers in the untracked files of each folder, from the last time when these files were read. */
 const seenFiles = new Map<string, ReadonlyMap<string, Seen>>();
 const MAX_FOLDERS = 20;
 
@@ -64,7 +64,10 @@ function todoOf(path: string, line: number, text: string): AddedTodo[] {
   return tag ? [{ path, line, text: text.trim().slice(0, MAX_CHARACTERS), tag }] : [];
 }
 
-/** The page polls this every few seconds, so unchanged files aren't read again. */
+/**
+ * Returns the TODO markers in untracked files. Doesn't read unchanged files again, because the page polls this every
+ * few seconds.
+ */
 async function todosOfUntracked(root: string, paths: readonly string[]): Promise<AddedTodo[]> {
   const before = seenFiles.get(root);
   const found = await mapInParallel(paths, FILES_AT_ONCE, async (path): Promise<[string, Seen] | null> => {

@@ -19,7 +19,7 @@ export interface BranchInfo {
   gone: boolean;
 }
 
-/** Ignored files exist only here, and git would overwrite them without asking. */
+/** Keeps git from overwriting ignored files without asking. They exist only on this machine. */
 export const KEEP_IGNORED = "--no-overwrite-ignore";
 
 const FORMAT = "%(HEAD)%00%(refname:lstrip=2)%00%(upstream:lstrip=2)%00%(upstream:track,nobracket)";

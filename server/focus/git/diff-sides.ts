@@ -20,7 +20,7 @@ export type Comparison = "staged" | "unstaged" | "turn" | "session" | "branch" |
 
 /** The two texts of a file's diff, and what the page needs to edit them. */
 export interface DiffSides {
-  /** Null if there is no such version. Both are null if one of them is binary or too large. */
+  /** Null if this version doesn't exist. Both texts are null if one version is binary or too large. */
   original: string | null;
   modified: string | null;
   originalExists: boolean;
@@ -33,7 +33,7 @@ export interface DiffSides {
   workingEol: LineEnd;
   binary: boolean;
   tooLarge: boolean;
-  /** Whether the path is a nested repository. The texts then contain its commits. */
+  /** Whether the path is a nested repository. The texts then contain the ids of its commits. */
   isRepository: boolean;
   /**
    * Whether the file already existed when the snapshot was taken, but isn't part of it. Git may have ignored it then,
@@ -50,10 +50,10 @@ export interface DiffSides {
 interface DiffOptions {
   /** The branch to compare with. Defaults to the repository's main branch. */
   base?: string;
-  /** `ended`: whether there is a snapshot from the end of that turn. */
+  /** The turn to compare with. `ended` says whether there is a snapshot from its end. */
   turn?: { n: number; ended: boolean };
   readSnapshot(spec: SnapshotSpec, path: string): Promise<SnapshotEntry>;
-  /** Whether a file that is missing in the snapshot existed before it was taken. */
+  /** Whether a file that is missing in the snapshot already existed when that was taken. */
   wasThere(spec: SnapshotSpec, path: string): Promise<boolean>;
 }
 
@@ -117,7 +117,7 @@ async function hasGitChange(root: string, path: string, compare: "staged" | "uns
 
 /**
  * Reads the file's entry in git's index. Without `isNeeded`, returns none outside a repository and in folders where the
- * user hasn't allowed git yet, because turns are shown there too.
+ * user hasn't allowed git yet, because Focus shows turns in such folders too.
  */
 async function indexState(root: string, path: string, isNeeded: boolean): Promise<IndexState> {
   const none = { entry: null, conflicted: false };

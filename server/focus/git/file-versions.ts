@@ -84,7 +84,7 @@ export async function readBlobVersion(folder: string, spec: string): Promise<Fil
 
 /**
  * Returns what kind of object git has at a path. Uses git's list of files, because the commit of a nested repository
- * isn't stored in this one and can't be read here.
+ * isn't stored in the outer repository and can't be read there.
  */
 async function kindOf(folder: string, spec: string): Promise<"repository" | "folder" | "file"> {
   const [commit = "", path = ""] = spec.split(/:\.\/(.*)/s);
@@ -95,7 +95,7 @@ async function kindOf(folder: string, spec: string): Promise<"repository" | "fol
   return stdout.startsWith("040000 ") ? "folder" : "file";
 }
 
-/** Empty if the repository has no commit yet. */
+/** Returns the id of a repository's current commit. Empty if it has no commit yet. */
 async function headOf(repository: string): Promise<string> {
   return (await objectNamed(repository, "HEAD")) ?? "";
 }

@@ -37,7 +37,8 @@ export async function diffTexts(
         : { n, ended: await workspace.hasSnapshot(session, { turn: n, at: "end" }) };
     const readSnapshot = async (spec: SnapshotSpec, file: string) => {
       const entry = await workspace.readSnapshotEntry(session, spec, file);
-      // Without the snapshot, every file would look new and the user might delete it as such.
+      // Throw if the whole snapshot is missing. Otherwise every file would look new, and the user might delete it as
+      // such.
       if (entry.kind === "absent" && !(await workspace.hasSnapshot(session, spec)))
         throw new GitInputError("That snapshot is gone");
       return entry;
@@ -139,7 +140,7 @@ export function removeBranch(
 
 export async function pull(ctx: FocusContext, { sessionId }: { sessionId: string }) {
   return withFileErrors(async () => {
-    // Check the locks before fetching, and again before changing anything.
+    // Check before fetching whether the repository may be changed, and check again before changing it.
     const folder = await withIndexLock(ctx, sessionId, async ({ realRoot }) => realRoot);
     return pullRemote(folder, (step) => withFolderLock(ctx, sessionId, step));
   });
@@ -157,7 +158,10 @@ export async function push(
   });
 }
 
-/** Returns the current branch if it tracks a branch with another name, which a push must not change. */
+/**
+ * Returns the current branch if it tracks a remote branch with another name. A push must create a new remote branch
+ * then, instead of changing that one.
+ */
 async function branchToSet(folder: string): Promise<string | undefined> {
   const { branch, upstream } = await readWorkingTreeStatus(folder);
   const isOther = branch !== null && upstream !== null && (await isOtherBranch(folder, branch));

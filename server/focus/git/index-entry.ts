@@ -13,7 +13,7 @@ export async function readIndexEntry(folder: string, path: string): Promise<Inde
   const state: IndexState = { entry: null, conflicted: false };
   for (const record of stdout.split("\0")) {
     const [, mode, id, stage, name] = /^(\d{6}) ([0-9a-f]{40,64}) ([0-3])\t(.*)$/s.exec(record) ?? [];
-    // Skip other paths. If this one was a folder, git lists the files in it.
+    // Skip other paths, which git lists if `path` is a folder in the index.
     if (!mode || !id || name !== path) continue;
     if (stage === "0") state.entry = { mode, id };
     else state.conflicted = true;

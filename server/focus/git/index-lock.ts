@@ -24,7 +24,7 @@ export async function withIndexLock<T>(
   assertNoCommit(location);
   return queue.run(location.gitDir, async () => {
     assertNoCommit(location);
-    // Check this after waiting for the lock, because an agent may have started to work in the meantime.
+    // Only check for a working agent after waiting for the lock, because it may have started to work in the meantime.
     await unlockedWorkdir(ctx, sessionId);
     return change(location);
   });
@@ -35,8 +35,8 @@ export async function withCommitLock<T>(
   sessionId: string,
   commit: (location: RepoLocation) => Promise<T>,
 ): Promise<T> {
-  // Return the promise in an object, so that the lock isn't held during the commit. Other changes are refused then
-  // instead of waiting.
+  // Return the promise in an object, so that the lock isn't held during the commit. Other changes are then refused
+  // while the commit is running, instead of waiting for it.
   const { result } = await withIndexLock(ctx, sessionId, async (location) => {
     committing.add(location.gitDir);
     return { result: commit(location).finally(() => committing.delete(location.gitDir)) };
@@ -50,10 +50,12 @@ export async function withFolderLock<T>(
   sessionId: string,
   change: (realRoot: string) => Promise<T>,
 ): Promise<T> {
-  // Check now, and again once the locks are held, because a card may be merged in this repository in the meantime.
+  // Check for working agents now, and again once the locks are held. Waiting for the locks can take long, for example
+  // while a card is being merged in this repository.
   const { realRoot, prefix, gitDir } = await requireRepo(await unlockedWorkdir(ctx, sessionId));
   assertNoCommit({ gitDir });
-  // The session's folder may be only a part of the repository, and another agent may work in the rest.
+  // Check the whole repository, because the session's folder may be only a part of it, and another agent may work in
+  // another part.
   const top = resolve(realRoot, prefix.replace(/[^/]+/g, ".."));
   const workspace = await ctx.getFocusWorkspace();
   const changeAll = async () => {

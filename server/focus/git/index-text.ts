@@ -31,7 +31,7 @@ export async function writeIndexText(
   const staged = entry ? await readBlobVersion(realRoot, `:./${path}`) : NO_VERSION;
   if (staged.lossy) throw new GitInputError(LOSSY);
   const input = eol === "crlf" ? text.replaceAll("\n", "\r\n") : text;
-  // A new or previously empty file gets the line endings that git would give it. Others keep theirs.
+  // A new or previously empty file gets the line endings that git would give it. Any other file keeps its line endings.
   const stored = staged.text
     ? await gitRead(realRoot, ["hash-object", "-w", "--stdin", "--no-filters"], { ...LIMIT, input })
     : await gitRun(realRoot, ["hash-object", "-w", "--stdin", `--path=${path}`], { ...LIMIT, input });

@@ -101,7 +101,7 @@ async function topOf(folder: string): Promise<string> {
 
 /**
  * Whether a branch tracks one with another name; also true if it tracks none. A branch that was created from
- * "origin/main" tracks "main", and a plain push could change that.
+ * "origin/main" tracks "main", and a plain push could change the remote's "main".
  */
 export async function isOtherBranch(folder: string, branch: string): Promise<boolean> {
   const ref = `refs/heads/${branch}`;
@@ -127,7 +127,7 @@ async function pushArguments(
   folder: string,
   place: readonly [remote: string, branch: string] | undefined,
 ): Promise<string[]> {
-  // With other settings, git might push more branches, or push to one with another name.
+  // Override the user's setting. Otherwise git might push more branches, or push to a branch with another name.
   if (!place) return ["-c", "push.default=simple", "push"];
   const [remote, branch] = place;
   await assertBranchName(folder, branch);

@@ -73,7 +73,7 @@ export const gitRouter = router({
       z.object({
         path,
         text: z.string().max(FOCUS_FILE_MAX_BYTES),
-        /** Null for a file that isn't in git's index yet. */
+        /** The id of the staged version that the page has read. Null for a file that isn't in git's index yet. */
         baseId: objectId.nullable(),
         eol: z.enum(["lf", "crlf"]),
       }),

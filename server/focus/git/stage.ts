@@ -12,12 +12,15 @@ import { repoLocation } from "./repo-location.js";
 import { readWorkingTreeStatus } from "./status.js";
 
 const LIMIT_MS = 30_000;
-/** Writing the files of a large folder takes long, and stopping git would leave only some of them written. */
+/**
+ * The time limit for writing files. It is long, because stopping git would leave only some files of a large folder
+ * written.
+ */
 const FILES_MS = 1_800_000;
 const COMMIT_MS = 600_000;
 
 export interface StageOptions {
-  /** Also stages nested repositories that git doesn't know yet. */
+  /** Whether to also stage nested repositories that git doesn't know yet. */
   withRepositories?: boolean;
 }
 
@@ -53,7 +56,7 @@ function leftOutSentence(paths: readonly string[]): string {
     : `${names} were left out: they are repositories of their own, and clones would not contain their files.`;
 }
 
-/** Also unstages the old name of a renamed file. Otherwise it would stay staged as deleted. */
+/** Unstages paths. For a renamed file, also unstages the old name, which would otherwise stay staged as deleted. */
 export async function unstagePaths(folder: string, paths: readonly string[]): Promise<GitOutcome> {
   const { staged } = await readWorkingTreeStatus(folder);
   const origins = staged.flatMap(({ path, status, from }) =>
@@ -86,7 +89,7 @@ async function findObstacle(folder: string, paths: readonly string[]): Promise<s
         ? `${path} is a repository of its own; discard its changes there.`
         : `${path} is a folder now, and Git would delete what is in it. Move or delete the folder first.`;
     }
-    // If the path was a folder, git would restore all its files and delete the new file.
+    // Refuse a new file. If it has replaced a folder, git would restore the folder's files and delete the new file.
     if (found === "file" && !(await isTracked(folder, path))) return `${path} is not tracked by Git.`;
     while (found === "barred") {
       place = folderOf(place);

@@ -20,7 +20,10 @@ const STATUS = [
   ".",
 ];
 const COUNTS = ["diff", "--no-ext-diff", "--no-textconv", "--numstat", "-z", "--relative"];
-/** Lists a moved file under both names, because the old one may be outside the folder. */
+/**
+ * Lists all staged files of the repository. A moved file is listed under both names, because the old one may be outside
+ * the folder.
+ */
 const ALL_STAGED = [
   ...[
     "diff",

@@ -3,7 +3,7 @@ import { gitRead } from "../../agents/git/run-git.js";
 
 export interface SessionBranchInfo {
   branch: string | null;
-  /** The agent's worktree, if it isn't the one of the session's folder. */
+  /** The agent's worktree. Null if the session's folder is in the same one, or if the agent's folder isn't known. */
   worktree: { path: string; name: string } | null;
 }
 
@@ -22,7 +22,7 @@ export async function sessionBranchInfo(folder: string, cwd: string | null): Pro
 
 const topOf = (folder: string) => ask(folder, ["rev-parse", "--show-toplevel"]);
 
-/** Null on a detached HEAD or without a repository. */
+/** Returns the folder's current branch. Null on a detached HEAD, without a repository, or if git fails. */
 export const currentBranchOf = (folder: string) => ask(folder, ["branch", "--show-current"]);
 
 async function ask(folder: string, args: readonly string[]): Promise<string | null> {

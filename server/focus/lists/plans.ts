@@ -15,7 +15,7 @@ import { writeWorkspaceFile } from "../files/write-file.js";
 import { focusWorkdir, withFileErrors } from "../guards.js";
 import { type PlanProgress, planProgress } from "./plan-progress.js";
 
-/** "claude": in the agent's own plans folder. "repo": in the working folder. */
+/** Where a plan is: in the agent's own plans folder ("claude") or in the working folder ("repo"). */
 export type PlanRef = { kind: "claude"; name: string } | { kind: "repo"; rel: string };
 
 export const PLAN_NAME = /^[A-Za-z0-9_-][A-Za-z0-9_.-]*\.md$/;

@@ -18,7 +18,7 @@ export interface SpecDoc {
 const MAX_DOCS = 200;
 const HEAD_BYTES = 4_096;
 
-/** The first match counts. */
+/** Which paths belong to which group. The first match counts. */
 const RULES: [SpecGroup, RegExp][] = [
   ["instructions", /(?:^|\/)(?:CLAUDE|AGENTS)\.md$/],
   ["design", /(?:^|\/)SYSTEM-DESIGN(?:-[^/]*)?\.md$|^\.voxbury\/blueprints\//],

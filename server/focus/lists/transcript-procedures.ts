@@ -11,7 +11,7 @@ import {
 
 export type TranscriptSearch =
   | { state: "no-conversation" }
-  /** The conversation's file no longer exists. The agent deletes old ones. */
+  /** The conversation's file no longer exists, because the agent deletes old conversations. */
   | { state: "missing" }
   | { state: "ok"; results: TranscriptHit[] };
 

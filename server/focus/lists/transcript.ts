@@ -6,7 +6,7 @@ import { KeyedQueue } from "../../lib/keyed-queue.js";
 
 export interface TranscriptMessage {
   role: "user" | "assistant";
-  /** Empty if unknown. */
+  /** When the message was written. Empty if unknown. */
   at: string;
   text: string;
 }
@@ -101,7 +101,10 @@ export async function transcriptEntryAt(path: string, index: number): Promise<Tr
   return null;
 }
 
-/** Returns the last folder that the conversation mentions at or after `since`. Null if there is none. */
+/**
+ * Returns the folder in which the agent worked last, according to its conversation. Ignores entries before `since`.
+ * Null if there is none.
+ */
 export async function lastTranscriptCwd(path: string, since = ""): Promise<string | null> {
   const entries = await lastEntries(path).catch(() => []);
   return entries.findLast(({ folder, at }) => folder && at >= since)?.folder ?? null;

@@ -42,7 +42,7 @@ interface LockState {
 interface Subscriber {
   sessionId: string;
   realRoot: string;
-  /** The last lock state that was sent to it. */
+  /** The last lock state that was sent to this subscriber. */
   told: LockState;
   listener(event: FocusLiveEvent): void;
 }
@@ -108,8 +108,8 @@ export class FocusWorkspace {
       followConversation: () => needs.followConversation(id),
     });
     this.agents.set(id, agent);
-    // Register this before the `ActivityWatcher` does, because that would otherwise treat the agent's end as the end of
-    // a turn. If an older terminal ends late, keep following the new agent.
+    // Register this listener before the `ActivityWatcher` registers its own, because that would otherwise treat the
+    // agent's end as the end of a turn. If an older terminal ends late, keep following the new agent.
     needs.terminal.onExit(terminalId, () => {
       if (this.agents.get(id) === agent) this.onKilled(id);
     });
@@ -191,15 +191,16 @@ export class FocusWorkspace {
   }
 
   /**
-   * Throws if one of the files is locked because an agent is working on it. Otherwise marks them as the user's, because
-   * the caller is about to write them.
+   * Throws if one of the files is locked because an agent is working on it. Otherwise records that the user changes
+   * these files, because the caller is about to write them.
    */
   async assertFileWritable(folder: string, paths: readonly string[]): Promise<void> {
     const realRoot = await realPathOr(folder);
     const wanted = paths.map((path) => posix.normalize(path.replaceAll(sep, "/")).replace(/^\.\/|\/$/g, ""));
     if (this.needs?.lockFiles()) {
       await this.readTranscriptsAround(realRoot);
-      // Don't await anything between this check and the caller's write.
+      // Don't await anything between this check and the caller's write, because an agent could start to work on the
+      // file in between.
       const { paths: locked } = this.lockStateOf(realRoot);
       for (const path of wanted) {
         const taken = locked.find((one) => one === path || one.startsWith(`${path}/`));
@@ -280,7 +281,10 @@ export class FocusWorkspace {
     }
   }
 
-  /** Returns a function that ends the subscription. Throws if the folder doesn't exist. */
+  /**
+   * Calls the listener for each event in the session or its folder. Returns a function that ends the subscription.
+   * Throws if the folder doesn't exist.
+   */
   async subscribe(
     sessionId: string,
     folder: string,
@@ -307,8 +311,8 @@ export class FocusWorkspace {
   }
 
   /**
-   * Returns the snapshots and turns of a session's folder. If the session changes its folder, the new one gets its own,
-   * and a running agent keeps those of the folder that it started in.
+   * Returns the snapshots and turns of a session's folder. If the session changes its folder, the new folder gets its
+   * own snapshots and turns. A running agent keeps those of the folder that it started in.
    */
   recordsOf({ id, workingProjectDir: workdir }: FocusFolder): Promise<Records> {
     const known = this.records.get(id);
@@ -346,7 +350,7 @@ export class FocusWorkspace {
     return snapshots.diffBetween({ turn, at: "start" }, { turn, at: "end" }, maxChars);
   }
 
-  /** Null if there is no such snapshot. */
+  /** Returns the paths that have changed since a snapshot. Null if there is no such snapshot. */
   async changedSince(session: FocusFolder, spec: SnapshotSpec): Promise<ChangedPath[] | null> {
     const { snapshots } = await this.recordsOf(session);
     return (await snapshots.has(spec)) ? snapshots.changedPaths(spec) : null;

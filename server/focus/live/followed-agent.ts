@@ -16,7 +16,7 @@ import { touchedPaths } from "./touched-paths.js";
 
 /** A turn that is being recorded. */
 interface OpenTurn {
-  /** Its number in the log, which is known once the folder has been recorded. */
+  /** The turn's number in the log, which is known once the folder has been recorded. */
   number: Promise<number>;
   prompt: string | null;
   /** Whether the agent has added to the known conversation during this turn. */
@@ -31,7 +31,7 @@ export interface FollowedAgentParts {
   claudeSessionId?: string;
   realRoot: string;
   terminal: AgentTerminals;
-  /** For the folder that the agent was started in. The session may have another one by now. */
+  /** The snapshots of the folder that the agent was started in. The session may have another folder by now. */
   snapshots: SnapshotStore;
   log: TurnLog;
   /** Sends an event to the windows that show the session. */
@@ -152,7 +152,7 @@ export class FollowedAgent {
     const paths = await Promise.all(
       touchedPaths(entries).map((path) => realPathOr(isAbsolute(path) ? path : join(this.realRoot, path))),
     );
-    // The turn may have ended in the meantime, and another one may have started.
+    // Ignore these files if their turn has ended in the meantime, because another turn may have started.
     if (turn !== this.open || !this.isWorking) return false;
     const before = this.touched.size;
     for (const path of paths) this.touched.add(path);

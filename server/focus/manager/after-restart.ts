@@ -4,8 +4,8 @@ import type { FocusSessionStore } from "../store/focus-session-store.js";
 import { releaseActiveEntry } from "../store/time-entries.js";
 
 /**
- * Whether the session's timer is running or paused. Ending a session stops its timer, so a session that isn't running
- * but has one was interrupted.
+ * Whether the session's timer is running or paused. Ending a session stops its timer. So if the timer is still open
+ * although the session isn't running, the session was interrupted.
  */
 export function hasOpenTimer({ activeTimeEntryId, timerPaused }: FocusSession): boolean {
   return activeTimeEntryId !== null || timerPaused;
@@ -39,6 +39,6 @@ async function settle(store: FocusSessionStore, session: FocusSession, isRunning
 function saveInterrupted(session: FocusSession): void {
   session.saved = true;
   const running = session.timeEntries.find(({ id }) => id === session.activeTimeEntryId);
-  // The entry ends at its last refresh. Without one, it ends where it started.
+  // The entry ends at its last refresh. If it was never refreshed, it ends where it started.
   if (running) releaseActiveEntry(session, running.start);
 }

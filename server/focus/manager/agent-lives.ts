@@ -1,6 +1,5 @@
 import { KeyedQueue } from "../../lib/keyed-queue.js";
 
-/** The session was ended before its agent could start. */
 export class EndedBeforeStartError extends Error {
   constructor() {
     super("The session was ended before Claude started");

@@ -62,7 +62,7 @@ describe("a conversation continues", () => {
     await manager.spawn(id, "resume");
     await expect.poll(() => events("ready").length, { timeout: 15_000 }).toBe(before + 1);
     expect(manager.startFailure(id)).toBeNull();
-    // This turn is long enough to be noticed.
+    // Make this turn long enough for the server to notice it.
     await say("wait: 1500\nreply: The ferry leaves at six");
     // The search and the usage both cover the whole conversation, before and after it was resumed.
     await expect

@@ -30,7 +30,7 @@ export async function canResume(session: FocusSession): Promise<boolean> {
 }
 
 /**
- * Removes a conversation without any message from the session. Such a conversation has no file, so the session would
+ * If a conversation has no messages, removes it from the session. Such a conversation has no file, so the session would
  * seem to have lost it.
  */
 export async function forgetEmptyConversation(

@@ -13,7 +13,7 @@ const CTRL_C = "\u0003";
 const GRACE_MS = 2_500;
 const PRESS_EVERY_MS = 200;
 
-/** Ends a session's agent, its shells and its timer. Does nothing for an unknown session. */
+/** Ends a session's agent, its shells and its timer. Also ends an agent whose session no longer exists. */
 export async function endSession(parts: ManagerParts, sessionId: string): Promise<void> {
   const { store, terminal, live, cards, chats } = parts;
   const session = await store.get(sessionId);

@@ -31,7 +31,8 @@ it("starts one agent, with its own conversation and the session's setup texts", 
   expect(first).toEqual({ status: "fulfilled", value: { terminalId } });
   expect(second).toMatchObject({ reason: new Error("Session is already running") });
 
-  // Only contains the names of existing skills and servers, because a template may have any other text in their place.
+  // The text only contains the names of existing skills and servers, because a template may have any text in place of a
+  // name.
   const text = "Load these skills for this session: a, b.";
   await agentEvent(place.agentDir, "turn-end");
   const log = agentLog(place.agentDir);

@@ -48,7 +48,7 @@ async function attachAgent(
   session: FocusSession,
 ): Promise<boolean> {
   const terminalId = focusTerminalId(session.id);
-  // If the agent has ended, its tmux server only runs because of another window.
+  // Skip an agent that has ended. Its tmux server is only still running because of another window.
   if ((await readAgentEnd(agentEndPath(terminalId))) !== null) return false;
   // This also recreates a lost tmux socket.
   if (!(await tmuxHasSession(socketOf(session)))) return false;

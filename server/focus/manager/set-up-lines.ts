@@ -3,7 +3,7 @@ import type { FocusSession } from "../../../common/records/focus-session.js";
 /** Setup texts for a new agent that aren't in the session's record. */
 export interface SetUpExtras {
   designSkill?: string;
-  /** About the architecture boards that cover the working folder. */
+  /** A text about the architecture boards that cover the working folder. */
   labBlock?: string;
   adoptedCard?: { title?: string; prompt?: string; notes?: string } | null;
   /** Files that were attached to the card on another computer, so they don't exist here. */

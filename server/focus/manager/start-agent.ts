@@ -35,7 +35,8 @@ export async function startSession(
   start: FocusStart,
   ended: AbortSignal,
 ): Promise<string> {
-  // The last agent may have switched to another conversation before it ended on its own, so look for that first.
+  // The last agent may have switched to another conversation before it ended on its own, so look for that conversation
+  // first.
   if (start.mode === "resume")
     await followConversation(parts.store, sessionId, { orCleared: false }).catch(() => null);
   const session = await parts.store.get(sessionId);
@@ -142,7 +143,8 @@ async function withConversation(
 async function recordStart({ store, cards }: ManagerParts, session: FocusSession): Promise<void> {
   await store.setSpawnedAt(session.id, new Date().toISOString());
   await store.openTimeEntry(session.id);
-  // Older sessions may have no record of their worktree, and the agent may have changed its branch.
+  // Record the worktree now, because older sessions may have no record of it, and the agent may have changed its
+  // branch.
   await recordWorktree(store, session).catch(() => undefined);
   void cards.takeTrackedCard(session);
 }

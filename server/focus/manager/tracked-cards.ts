@@ -4,14 +4,14 @@ import { KeyedQueue } from "../../lib/keyed-queue.js";
 
 export type TrackedCard = Pick<Card, "title" | "prompt" | "notes" | "sourceEmail" | "linkedTask">;
 
-/** Changes the cards that sessions track, on whatever board they are. */
+/** The operations on the cards that sessions track, on any board. */
 export interface TrackedCardOps {
   get(link: FocusCardLink): Promise<TrackedCard | null>;
   /** Shows on the board that the session works on the card. */
   take(sessionId: string, link: FocusCardLink): Promise<void>;
   /**
-   * Checks whether the board still shows that the session works on the card. Called regularly while the session is
-   * running.
+   * Makes sure that the board still shows that the session works on the card, and tells the user if a colleague works
+   * on it too. Called regularly while the session is running.
    */
   follow(sessionId: string, link: FocusCardLink): Promise<void>;
   /** Moves the card back to the backlog, unless a colleague has taken it over. */

@@ -23,7 +23,7 @@ export interface NewPullRequest {
 export interface PullRequestOutcome {
   ok: boolean;
   output: string;
-  /** What happened to the rest if only a part succeeded. */
+  /** Explains what wasn't done if only a part of the change succeeded. */
   note?: string;
 }
 

@@ -25,7 +25,7 @@ export async function draftCommitMessage(
   const { workingProjectDir: folder } = await sessionWithFolder(ctx, sessionId);
   const [diff, subjects] = await Promise.all([
     readText(folder, [...DIFF, "--cached"]),
-    // There is no log before the first commit.
+    // Ignore errors, because git has no log before the first commit.
     readText(folder, ["log", "-10", "--format=%s"]).catch(() => ""),
   ]);
   if (diff.trim() === "") throw new Error("Nothing is staged");
@@ -49,8 +49,8 @@ export async function draftPullRequest(
   if (!canDraft()) return { available: false, title: "", body: "" };
   const { workingProjectDir: folder } = await sessionWithFolder(ctx, sessionId);
   if (base.startsWith("-")) throw new Error("Invalid base branch");
-  // Prefer the remote-tracking branch. The local one may be outdated, and the draft would then include other people's
-  // work.
+  // Prefer the remote-tracking branch. The local branch may be outdated, and the draft would then include other
+  // people's work.
   const places = [`refs/remotes/origin/${base}`, `refs/heads/${base}`, `refs/remotes/${base}`];
   const known = await readRefs(folder, places);
   const from = places.find((place) => known.has(place));

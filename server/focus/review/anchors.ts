@@ -49,7 +49,10 @@ function isCut(anchorLines: readonly string[]): boolean {
   return anchorLines.length === 1 && anchorLines[0]?.length === ANCHOR_MAX_CHARS;
 }
 
-/** Finds the current lines of a comment. If its text occurs several times, returns the nearest. Null if it is gone. */
+/**
+ * Returns the current lines of a comment. If its text occurs several times, returns the nearest lines with it. Null if
+ * the text no longer exists.
+ */
 export function reanchor(lines: readonly string[], comment: Anchored): LineRange | null {
   const anchorLines = comment.anchor.split("\n");
   const wanted = comment.startLine - 1;
@@ -64,8 +67,8 @@ export function reanchor(lines: readonly string[], comment: Anchored): LineRange
 }
 
 /**
- * Replaces a comment's lines with its suggestion. The comment must have the lines that `reanchor` found. Null if one of
- * the lines has changed since, which the anchor alone may not show.
+ * Replaces a comment's lines in a text with its suggestion. The comment must have the line numbers that `reanchor`
+ * found. Null if one of the lines has changed since. The anchor alone may not show that, because it can be cut off.
  */
 export function applySuggestionText(text: string, comment: Anchored & { suggestion: string }): string | null {
   const lines = text.split("\n");

@@ -63,7 +63,7 @@ async function placeFinding(
   if (end === null) return "unplaced";
   const endLines = linesOf(end);
   const place = (text: string) => findQuote(endLines, text, shown.get(path));
-  // Some reviewers quote lines with the "+" of the diff.
+  // Also try without the "+" of the diff, because some reviewers include that in the quote.
   const quoted = place(quote) ?? place(quote.replace(/^\+/gm, ""));
   if (!quoted) return "unplaced";
   const current = await readCurrent(path);
@@ -99,8 +99,8 @@ async function commentAtFirstChange(
 }
 
 /**
- * Finds the lines of a quote. One like "return null;" may occur several times, so prefers lines that the turn changed,
- * then lines that the reviewer has seen.
+ * Finds the lines of a quote. A quote like "return null;" may occur several times, so this prefers lines that the turn
+ * changed, then lines that the reviewer has seen.
  */
 function findQuote(lines: readonly string[], quote: string, shown: ShownLines | undefined): LineRange | null {
   const wanted = linesOf(withoutEnd(quote, "\r\n")).map((line) => line.trim());

@@ -23,7 +23,7 @@ export async function placeComments(
   });
 }
 
-/** Null if the file can't be read or isn't text. */
+/** Returns the file's text. Null if the file can't be read or isn't text. */
 export async function currentText(folder: string, path: string): Promise<string | null> {
   const read = await readWorkspaceFile(folder, path).catch(() => null);
   return read?.kind === "text" ? read.content : null;

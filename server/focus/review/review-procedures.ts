@@ -71,8 +71,8 @@ export async function applySuggestion(
       const { text, eol } = await suggestedText(folder, path, comment);
       const saved = await writeWorkspaceFile(folder, path, { text, expected: baseHash, eol, assertWritable });
       const store = await ctx.getFocusStore();
-      // The file has been saved, so this mustn't fail. If the comment can't be deleted, its suggestion no longer fits,
-      // and applying it again reports that.
+      // Only log an error, because the file has already been saved. The comment then stays, but applying its suggestion
+      // again is refused, because the lines have changed.
       await store
         .deleteReviewComment(sessionId, id)
         .catch((error: unknown) => logFailure("focus", `an applied comment of ${sessionId} stayed`, error));

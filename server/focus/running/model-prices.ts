@@ -45,7 +45,7 @@ export interface UsedTokens {
   cacheCreationTokens: number;
 }
 
-/** Null if the model's price is unknown. */
+/** Returns the cost of the tokens in US dollars. Null if the model's price is unknown. */
 export function modelCostUsd(used: UsedTokens): number | null {
   const price = MODEL_PRICES.get(normalizeModelId(used.model ?? ""));
   if (!price) return null;

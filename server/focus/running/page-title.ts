@@ -25,7 +25,7 @@ export async function probePageTitle(url: string): Promise<Page | null> {
 async function readBeginning({ body }: Response): Promise<string> {
   if (!body) return "";
   let text = "";
-  // Leaving the loop also cancels the response.
+  // Only read the beginning of the page. Leaving the loop also cancels the response.
   for await (const part of body.pipeThrough(new TextDecoderStream())) {
     text += part;
     if (text.length >= MAX_CHARACTERS) break;

@@ -20,7 +20,10 @@ export interface PreviewPort {
 const LIST_LIMITS = { timeoutMs: 3_000, maxBytes: 4 * 1024 * 1024 };
 const PROBE_AGAIN_AFTER_MS = 15_000;
 
-/** The result for each listener. Once a page was found, it isn't requested again while the process listens. */
+/**
+ * The page that each listener serves; null if it serves none. Once a page was found, it isn't requested again while the
+ * process listens.
+ */
 const probes = new Map<string, { at: number; page: Promise<Page | null> }>();
 
 const logUnavailable = once(() => log("focus", "previews are not available on Windows"));

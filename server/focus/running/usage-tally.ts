@@ -5,7 +5,7 @@ import { findTranscriptById } from "../../agents/conversation/find-conversation.
 import { UsageTotal } from "../../agents/conversation/usage-total.js";
 import { modelCostUsd } from "./model-prices.js";
 
-/** What an agent has used in its conversation. */
+/** The tokens that an agent has used in its conversation, and what they cost. */
 export interface FocusUsage {
   /** The model of the first answer. */
   model: string | null;
@@ -34,7 +34,10 @@ class Tally {
     this.tail = new ConversationTail(() => locate(claudeSessionId));
   }
 
-  /** The first read can take seconds, so don't wait for it. Returns null until it is done. */
+  /**
+   * Returns the usage so far. Doesn't wait for the first read, which can take seconds, and returns null until it is
+   * done.
+   */
   async read(): Promise<FocusUsage | null> {
     const reading = this.readOn();
     if (this.hasCaughtUp) await reading;

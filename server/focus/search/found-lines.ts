@@ -5,7 +5,10 @@ export class FoundLines {
   readonly signal: AbortSignal;
   isEmpty = true;
   private readonly enough = new AbortController();
-  /** The pieces of an incomplete line. Lines of a minified file can have megabytes. */
+  /**
+   * The pieces of an incomplete line. They are only joined once the line is complete, because a line of a minified file
+   * can have megabytes.
+   */
   private begun: string[] = [];
 
   constructor(

@@ -10,7 +10,7 @@ import { SEARCH_OUTPUT_CAP_BYTES, SEARCH_TIME_LIMIT_MS, type SearchJob } from ".
 /** Options that override the user's settings for `git grep`. */
 const PLAIN = ["--no-recurse-submodules", "--no-column", "--no-full-name", "--no-color"];
 
-/** Returns whether there may be more matches than it found. */
+/** Searches with `git grep`. Returns whether there may be more matches than were found. */
 export async function searchWithGit(job: SearchJob, collector: SearchCollector): Promise<boolean> {
   const { query, caseSensitive, wholeWord } = job.options;
   const skipped = [

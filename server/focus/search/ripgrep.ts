@@ -24,7 +24,7 @@ export function ripgrepAvailable(): Promise<boolean> {
   return isThere;
 }
 
-/** Returns whether there may be more matches than it found. */
+/** Searches with ripgrep. Returns whether there may be more matches than were found. */
 export async function searchWithRipgrep(job: SearchJob, collector: SearchCollector): Promise<boolean> {
   const folder = job.include.length > 0 ? await mkdtemp(join(tmpdir(), "plenara-search-")) : null;
   try {
@@ -53,12 +53,13 @@ async function run(job: SearchJob, collector: SearchCollector, only: readonly st
     ...(regex ? [] : ["--fixed-strings"]),
     ...["-e", query, "--", "."],
   ];
-  // Only ripgrep knows what a glob with a character class matches, so don't check those below.
+  // If an include has a character class, don't check the includes again below, because only ripgrep knows what that
+  // matches.
   const isKnown = !job.include.some((glob) => /[[\\]/.test(glob));
   const wanted = isKnown ? job.include.flatMap(expandBraces).map(globToRegex) : [];
   const lines = new FoundLines(job.signal, collector, (line) => {
     const found = matchIn(line);
-    // An ignore file in the folder can add files again that match no include.
+    // Check the includes again, because an ignore file in the folder can add files that match none of them.
     if (found && (wanted.length === 0 || wanted.some((glob) => glob.test(found.path))))
       collector.add(found.path, found.match);
   });

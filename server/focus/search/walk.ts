@@ -12,7 +12,7 @@ import { SEARCH_TIME_LIMIT_MS, type SearchJob, WALK_FILE_MAX_BYTES } from "./typ
 const FILES_PER_STEP = 64;
 const BYTES_PER_STEP = 4 * 1024 * 1024;
 
-/** Searches the files without an external program. Returns whether there may be more matches than it found. */
+/** Searches the files without an external program. Returns whether there may be more matches than were found. */
 export async function searchByWalking(job: SearchJob, collector: SearchCollector): Promise<boolean> {
   const regex = buildSearchRegex(job.options);
   const limit = AbortSignal.timeout(SEARCH_TIME_LIMIT_MS);
@@ -48,7 +48,7 @@ function chosenOf({ include, exclude }: SearchJob, paths: readonly string[]): st
   return paths.filter((path) => (include.length === 0 || fits(wanted, path)) && !fits(unwanted, path));
 }
 
-/** Null if the file can't be read, is too large or is outside the working folder. */
+/** Returns a file's content. Null if the file can't be read, is too large or is outside the working folder. */
 async function textOf(realRoot: string, path: string): Promise<Buffer | null> {
   try {
     const { abs } = await resolveInWorkspace(realRoot, path);

@@ -11,7 +11,8 @@ const EXPECTED = [
 const MAX_JUDGED_CHARACTERS = 16_000;
 
 /**
- * Whether `git add --ignore-errors` added everything that it can. Any other error, such as a full disk, is a failure.
+ * Whether `git add --ignore-errors` added everything except files that can't be recorded, for example because they
+ * can't be read. Any other error, such as a full disk, is a failure.
  */
 export function hasAddedAll({ code, stderr }: ProcessResult): boolean {
   if (code === 0) return true;

@@ -6,7 +6,7 @@ export type PathState = "nothing" | "file" | "folder" | "barred";
 
 /**
  * Returns a function that checks what exists at a path in the folder. Doesn't follow symlinks, because their targets
- * belong to other folders. Caches the parent folders, so call this again after changing files.
+ * belong to other folders. The function caches the parent folders, so create a new one after changing files.
  */
 export function createPathCheck(folder: string): (path: GitPath) => Promise<PathState> {
   const ways = new Map<GitPath, Promise<PathState>>();

@@ -27,8 +27,8 @@ export async function changesSince(git: StoreGit, ref: string): Promise<Change[]
 }
 
 /**
- * Starts from the index of the last capture. Then only files that have changed since must be read, and files that it
- * contains are compared even if they are ignored now.
+ * Uses the index of the last capture as the start for a comparison. Then only files that have changed since must be
+ * read, and files in that index are compared even if they are ignored now.
  */
 async function copyLastCaptureIndex({ dir }: StoreGit): Promise<void> {
   const [last, now] = [join(dir, "index"), join(dir, "index-now")];

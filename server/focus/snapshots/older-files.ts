@@ -4,7 +4,7 @@ import { type GitPath, onDisk } from "../git-path.js";
 import type { Change } from "./changes.js";
 import { SnapshotStepError, type StoreGit } from "./store-git.js";
 
-/** Timestamps of files can be a few milliseconds behind. */
+/** A margin, because timestamps of files can be a few milliseconds behind. */
 const CLOCK_MS = 20;
 const RENAMES_MS = 30_000;
 
@@ -46,7 +46,10 @@ export async function olderFiles(
 
 const TIME = "Begun at ";
 
-/** Part of a snapshot's message. Git only stores seconds, but an agent may create files within the same second. */
+/**
+ * Returns the line of a snapshot's message with the exact time. Git itself only stores seconds, but an agent may create
+ * files within the same second.
+ */
 export const timeNote = (ms: number) => `${TIME}${new Date(ms).toISOString()}`;
 
 async function timeOf(git: StoreGit, ref: string): Promise<number> {

@@ -7,8 +7,8 @@ export type SnapshotEntry = { kind: "absent" } | { kind: "tooLarge" } | { kind: 
 const MAX_BYTES = 10 * 1024 * 1024;
 
 /**
- * Reads a file from a snapshot. Throws if the file exists there but can't be read, because "absent" would make the user
- * believe that it is new and can be deleted.
+ * Reads a file from a snapshot. Throws if the snapshot contains the file but it can't be read, because "absent" would
+ * make the user believe that the file is new and can be deleted.
  */
 export async function readFileOf(git: StoreGit, ref: string, path: string): Promise<SnapshotEntry> {
   // A file may have a name like ":(top)", which git would interpret.

@@ -32,7 +32,7 @@ export async function restoreFile(
   });
 }
 
-/** Null if there is no file. */
+/** Returns the hash of the file's content. Null if there is no file. */
 async function hashOf(abs: string): Promise<string | null> {
   try {
     const found = await readRegular(abs);

@@ -4,7 +4,10 @@ import type { SnapshotStore } from "./snapshot-store.js";
 import type { TurnLog } from "./turn-log.js";
 
 export type RestoreAnswer =
-  /** `n` is the number of the restore in the turn log. Its start snapshot has the folder as it was before. */
+  /**
+   * `n` is the number of the restore's entry in the turn log. The start snapshot of that entry has the folder as it was
+   * before the restore.
+   */
   { ok: true; n: number; paths: ChangedPath[] } | { ok: false; reason: string };
 
 interface Records {

@@ -35,7 +35,10 @@ const GONE = "That snapshot is gone";
 /** Snapshots of a session's working folder. They are in a separate git repository outside of that folder. */
 export class SnapshotStore {
   private readonly git: StoreGit;
-  /** False if a git process was stopped, perhaps under an earlier server, and may have left files. */
+  /**
+   * Whether the store certainly has no files that a stopped git process has left. Starts as false, because an earlier
+   * server may have been killed.
+   */
   private isTidy = false;
   private isRemoved = false;
 
@@ -78,7 +81,7 @@ export class SnapshotStore {
     return entry.kind === "text" ? entry.text : null;
   }
 
-  /** Throws if the file is in the snapshot but can't be read. */
+  /** Reads a file from a snapshot. Throws if the file is in the snapshot but can't be read. */
   async readEntry(spec: SnapshotSpec, path: string): Promise<SnapshotEntry> {
     const ref = refOf(spec);
     return this.reading<SnapshotEntry>({ kind: "absent" }, () => readFileOf(this.git, ref, path));
@@ -110,7 +113,7 @@ export class SnapshotStore {
     const ref = refOf(spec);
     const name = gitPathOf(path);
     return this.working(false, async () => {
-      // This is usually enough, and saves comparing the whole folder.
+      // Check the file's creation time first, because that is usually enough and saves comparing the whole folder.
       if (!(await olderFiles(this.git, ref, [name])).has(name)) return false;
       const changes = await this.writing(() => changesSince(this.git, ref));
       return !changes.some((change) => change.path === name && !change.stays);
@@ -239,8 +242,8 @@ export class SnapshotStore {
   }
 
   private async pack(signal: AbortSignal): Promise<void> {
-    // Delete unused objects soon, but not immediately. If the server is killed, git continues to pack while the next
-    // server records new snapshots.
+    // Only delete unused objects after an hour. If the server is killed, git continues to pack while the next server
+    // records new snapshots, whose objects aren't in use yet.
     const settings = ["-c", "gc.autoDetach=false", "-c", "gc.pruneExpire=1.hour.ago"];
     await this.git.step("gc", [...settings, "gc", "--auto", "--quiet"], { timeoutMs: GC_MS, signal });
   }

@@ -14,11 +14,15 @@ import { numberedStore, storesOf } from "./stores.js";
 /** This file contains the path of the recorded folder. It is written last, so a store without it is incomplete. */
 const MARKER = "focus-workdir";
 
-/** Don't convert line endings, encodings or filters, so that a restore brings back the exact bytes. */
+/**
+ * Keeps git from converting line endings and encodings and from running filters, so that a restore brings back the
+ * exact bytes.
+ */
 const ATTRIBUTES = "* -text -ident -filter !working-tree-encoding\n";
 
 /**
- * Null if there is no store. Throws if it can't be read, because otherwise it would be replaced and all its turns lost.
+ * Returns the working folder that a store belongs to. Null if there is no store. Throws if the store can't be read,
+ * because it would otherwise be replaced and all its turns lost.
  */
 async function recordedFolder(dir: string): Promise<string | null> {
   try {
@@ -99,15 +103,18 @@ export async function removeLeftovers({ dir }: StoreGit): Promise<void> {
 }
 
 /**
- * Like `removeLeftovers`, but after packing. Skips the single objects, because packing leaves no files there and there
- * may be very many.
+ * Like `removeLeftovers`, but after packing. Skips the folders with single objects, because packing leaves no files in
+ * them, and there may be very many objects.
  */
 export async function removeLeftoversOfPacking({ dir }: StoreGit): Promise<void> {
   for (const folder of [dir, join(dir, "objects/pack")])
     await removeLeftoversIn(folder, { recursive: false });
 }
 
-/** Git puts an object into a folder with the first two characters of its id. The file's name is the rest. */
+/**
+ * The name of a file with a single object: the object's id without its first two characters, which are the name of the
+ * folder.
+ */
 const OBJECT = /^[0-9a-f]{38}$/;
 
 const placeOf = ({ parentPath, name }: Dirent) => join(parentPath, name);

@@ -75,7 +75,7 @@ function environment(): NodeJS.ProcessEnv {
   };
 }
 
-/** Its message is shown to the user. */
+/** An error whose message is shown to the user. */
 export class SnapshotError extends Error {}
 
 /** A git command for a snapshot has failed. */

@@ -7,8 +7,8 @@ interface Maintenance {
 }
 
 /**
- * The jobs of each store, by its folder. Two `SnapshotStore` objects may share a store while a session changes its
- * working folder.
+ * The jobs of each store, by its folder. All `SnapshotStore` objects share this queue, because two of them may use the
+ * same store while a session changes its working folder.
  */
 const queue = new KeyedQueue();
 /** The number of unfinished jobs by store. */

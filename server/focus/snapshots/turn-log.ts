@@ -111,7 +111,7 @@ export class TurnLog {
     });
   }
 
-  /** `change` returns whether there is something to save. */
+  /** Changes a turn, if it is in the log. `change` returns whether there is something to save. */
   private change(
     turn: TurnNumber,
     change: (entry: FocusTurn, turns: FocusTurn[]) => boolean | Promise<boolean>,
@@ -180,8 +180,8 @@ function snapshotsOf(n: number): [start: SnapshotSpec, end: SnapshotSpec] {
 }
 
 /**
- * Only checks the number, because snapshots are found by it. The rest should be valid, because only this class writes
- * the file.
+ * Only checks the number, because snapshots are found by it. The other fields should be valid, because only this class
+ * writes the file.
  */
 function isTurn(value: unknown): value is FocusTurn {
   return isObject(value) && isTurnNumber(value.n);

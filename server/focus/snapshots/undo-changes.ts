@@ -13,8 +13,8 @@ const MAX_NAMES = 3;
 
 /**
  * Undoes the changes in the folder since a snapshot. Returns those changes, and the files that it keeps because they
- * are older. `changes` must follow the current ignore rules, because the current content of ignored files isn't in any
- * snapshot and would be lost.
+ * are older. `changes` must not contain files that git ignores now, because their current content isn't in any snapshot
+ * and would be lost.
  */
 export async function undoChanges(git: StoreGit, ref: string, changes: readonly Change[]): Promise<Change[]> {
   const root = await realpath(git.workdir);
@@ -43,7 +43,7 @@ export async function undoChanges(git: StoreGit, ref: string, changes: readonly 
     const more = left.length > MAX_NAMES ? ` and ${left.length - MAX_NAMES} more` : "";
     throw new SnapshotError(`Everything was restored except ${names}${more}`);
   }
-  // Include the files that stay, because the folder isn't exactly as it was.
+  // Also return the files that stay, because they make the folder differ from the snapshot.
   return changes.filter((change) => taken.has(change) || (change.stays && known.includes(change)));
 }
 
@@ -62,7 +62,10 @@ export async function restoreSnapshotFile(
 
 const depthOf = (path: GitPath) => path.split("/").length;
 
-/** Returns the paths that it couldn't undo, for example because another file or folder is in the way. */
+/**
+ * Undoes some changes. Returns the paths for which that wasn't possible, for example because another file or folder is
+ * in the way.
+ */
 async function undo(
   git: StoreGit,
   root: string,
@@ -74,8 +77,8 @@ async function undo(
   const wanted = changes.filter(({ status }) => status !== "A");
   const checkPath = createPathCheck(root);
   const found = await mapInParallel(wanted, FILES_AT_ONCE, ({ path }) => checkPath(path));
-  // A new file or folder at the path of a deleted file isn't in any snapshot, and git would overwrite it. The same goes
-  // for a folder that has replaced a file.
+  // Don't restore a deleted file if there is something new at its path, or a file that a folder has replaced. What is
+  // there now isn't in any snapshot, and would be lost.
   const isFree = ({ status }: Change, at: number) =>
     found[at] === "nothing" || (found[at] === "file" && status === "M");
   await restoreFiles(git, ref, wanted.filter(isFree));
@@ -83,7 +86,10 @@ async function undo(
   return [...left, ...barred.map(({ path }) => path)];
 }
 
-/** In the working folder, so that it is on the same disk and moving files needs no space. */
+/**
+ * Restored files are first written to this folder. It is in the working folder, so that it is on the same disk and
+ * moving the files needs no space.
+ */
 const ASIDE = ".plenara-restore";
 
 /**
@@ -122,13 +128,16 @@ async function restoreFiles(git: StoreGit, ref: string, changes: readonly Change
   await rm(join(git.dir, index));
 }
 
-/** Null if it isn't a regular file. */
+/** Returns a file's permissions. Null if it isn't a regular file. */
 async function modeOf(file: string | Buffer): Promise<number | null> {
   const stats = await lstat(file).catch(() => null);
   return stats?.isFile() ? stats.mode & 0o777 : null;
 }
 
-/** Keeps the file's permissions, since it may contain a key. Git only stores whether a file is executable. */
+/**
+ * Gives a restored file the permissions that it had before, because it may contain a key. Git only stores whether a
+ * file is executable.
+ */
 async function givePermissions(file: string | Buffer, before: number | null): Promise<void> {
   const now = await modeOf(file);
   if (before === null || now === null) return;

@@ -8,7 +8,7 @@ import { hasAddedAll, unexpectedErrors } from "./add-errors.js";
 import { INDEXES, type IndexName, SnapshotStepError, type StoreGit } from "./store-git.js";
 
 const ADD_MS = 30_000;
-/** Each attempt is faster than the last, because the files that it stored are already there. */
+/** Each attempt is faster than the one before, because git has already stored many of the files. */
 const MAX_TRIES = 20;
 
 /** Updates an index to the current content of the folder, even while other programs change files there. */
@@ -26,7 +26,7 @@ export async function updateIndex(git: StoreGit, index: IndexName): Promise<void
       const stderr = unexpectedErrors(result.stderr).join("\n") || result.stderr;
       throw new SnapshotStepError("add", { ...result, stderr });
     }
-    // If a file shrinks while git reads it, git crashes and leaves its lock files.
+    // Remove the lock files again, because git crashes and leaves them if a file shrinks while git reads it.
     await removeLocks(git);
     // The index only saves time, so a damaged one can be deleted.
     if (/^fatal: (?:.*: )?index file /m.test(result.stderr)) await rm(join(git.dir, index), { force: true });
@@ -42,7 +42,7 @@ async function removeLocks({ dir }: StoreGit): Promise<void> {
 
 /**
  * Adds the files by name. `add -A` stops if a single file disappears while it runs, and builds create and delete
- * temporary files all the time. A list may contain files that no longer exist.
+ * temporary files all the time. In a list of names, files that no longer exist don't matter.
  */
 async function addFilesByName(
   git: StoreGit,

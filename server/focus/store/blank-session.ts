@@ -10,7 +10,10 @@ export function attachedFilesDir(sessionId: string): string {
   return join(getFocusAssetsDir(sessionId), "files");
 }
 
-/** Whether a session is unsaved and has no content worth keeping. If its folder can't be read, it may have some. */
+/**
+ * Whether a session is unsaved and has no content worth keeping. False if the folder with its attached files can't be
+ * read, because it may contain some.
+ */
 export async function isBlankSession(session: FocusSession): Promise<boolean> {
   if (session.saved || isWorthKeeping(session)) return false;
   try {

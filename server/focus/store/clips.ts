@@ -17,8 +17,8 @@ export const bookmarkText = (line: string) => line.trim().slice(0, BOOKMARK_TEXT
 export type NewClip = Pick<FocusClip, "label" | "text"> & Partial<Pick<FocusClip, "pinned">>;
 
 /**
- * Adds a clip. If there are too many, removes the oldest one that isn't pinned, and throws if all are. A text that
- * already exists only gets the new label and pin.
+ * Adds a clip. If there are too many, removes the oldest one that isn't pinned, and throws if all are pinned. A text
+ * that already exists only gets the new label and pin.
  */
 export function addClip(session: FocusSession, { label, text, pinned = false }: NewClip, now: string): void {
   const known = session.clips.find((clip) => clip.text === text);

@@ -1,4 +1,7 @@
-/** Finds an element in one of a session's lists. Otherwise throws an error for the user: "Note not found: <id>". */
+/**
+ * Finds an element in one of a session's lists. If there is none with this id, throws an error for the user, such as
+ * "Note not found: <id>".
+ */
 export function findMember<T extends { id: string }>(members: readonly T[], id: string, what: string): T {
   const member = members.find((candidate) => candidate.id === id);
   if (!member) throw new Error(`${what} not found: ${id}`);

@@ -110,7 +110,8 @@ export class FocusSessionStore {
   }
 
   /**
-   * Changes the setup. Null removes a field. Fields that are also in `began` are merged with other changes since then.
+   * Changes the setup. Null removes a field. `began` has the values from when the user started editing, so that other
+   * changes to these fields since then are kept.
    */
   async updateSetup(id: string, typed: FocusSetupPatch, began?: FocusSetupPatch): Promise<FocusSession> {
     const name = typed.name?.trim();
@@ -227,7 +228,8 @@ export class FocusSessionStore {
   }
 
   /**
-   * From now on, the prompt's images are only deleted together with the session, because the agent may still open them.
+   * Records that an agent got the prompt. From then on, the prompt's images are only deleted together with the session,
+   * because the agent may still open them.
    */
   markInjectionGiven = (id: string, injectionId: string) =>
     this.mutate(id, ({ injections }) => {

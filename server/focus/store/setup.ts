@@ -1,17 +1,20 @@
 import type { FocusSession, FocusSetupPatch } from "../../../common/records/focus-session.js";
 import { mergeEdits, mergeRows } from "../../lib/edits/merge-edits.js";
 
-/** Null removes a field. */
+/** Applies a change to a session's setup. Null removes a field. */
 export function applySetup(session: FocusSession, patch: FocusSetupPatch): void {
   const { mcpServers, ...rest } = patch;
-  // Reset this if the runtime changes, because with a local model it means that the chat is running.
+  // Reset `lastSpawnedAt` if the runtime changes, because with a local model it means that the chat is running.
   if (rest.runtime && rest.runtime !== session.runtime) session.lastSpawnedAt = null;
   const set = Object.entries(rest).filter(([, value]) => value !== undefined && value !== null);
   for (const key of Object.keys(rest) as (keyof typeof rest)[]) if (rest[key] === null) delete session[key];
   Object.assign(session, Object.fromEntries(set), mcpServers && { mcpServers });
 }
 
-/** Merges the fields that are also in `began` with other changes since then. */
+/**
+ * Merges the user's changes to a session's setup with other changes since the user started editing. `began` has the
+ * values from that time. A field that isn't in `began` isn't merged, but replaced.
+ */
 export async function mergeSetup(
   session: FocusSession,
   typed: FocusSetupPatch,

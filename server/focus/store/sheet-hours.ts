@@ -30,7 +30,7 @@ export function sheetHours(
       const session = await store.get(sessionId);
       return { lost: session?.timeSent?.entry, task: session?.timeTask };
     },
-    /** From now on, the entries can't be changed until it is known whether they were logged. */
+    /** Reserves the entries. From now on, they can't be changed until it is known whether they were logged. */
     claim: (found) =>
       change((session) => {
         const { timeEntries, activeTimeEntryId } = session;

@@ -94,7 +94,7 @@ export function markEntriesLogged(session: FocusSession, entryIds: readonly stri
   for (const entry of entryIds.map((id) => endedEntry(session, id))) entry.loggedAt ??= now;
 }
 
-/** The entry is being sent, and we don't know yet whether the time tracker has it. */
+/** Thrown if an entry is being sent, and we don't know yet whether the time tracker has it. */
 export class TimeSentError extends Error {}
 
 function editableEntry(session: FocusSession, entryId: string): TimeEntry {

@@ -17,7 +17,10 @@ export function looksSecret(name: string): boolean {
   return SECRET.test(name);
 }
 
-/** Removes the login, query and fragment from an address. Empty if the text isn't an address. */
+/**
+ * Removes the login, query and fragment from an address. Keeps a text that only refers to a variable. Empty for any
+ * other text.
+ */
 export function cleanAddress(text: string): string {
   // Separate prefixes from the actual address, such as "jdbc:" in "jdbc:postgres://…".
   const [, around = "", address = ""] = /^((?:[a-z][\w+.-]*:)*?)([a-z][\w+.-]*:\/\/.*)$/is.exec(text) ?? [];
@@ -108,7 +111,7 @@ function cleanJson(value: unknown, name: string, note: Note): unknown {
     return isList ? cleanArguments(texts, note) : value.map((item) => cleanJson(item, name, note));
   }
   if (!isObject(value)) return value;
-  // Everything inside "auth" is secret too.
+  // If a name looks secret, such as "auth", everything inside it is secret too.
   const nameOf = (key: string) => (looksSecret(name) ? `${name}.${key}` : key);
   return Object.fromEntries(
     Object.entries(value).map(([key, member]) => [key, cleanJson(member, nameOf(key), note)]),

@@ -67,7 +67,10 @@ function summaryOf(value: unknown) {
   };
 }
 
-/** Claude replaces these with the variables on this computer when it starts the server. */
+/**
+ * Matches variables such as "${TOKEN}". Claude replaces them with their values on this computer when it starts the MCP
+ * server.
+ */
 const VARIABLE = /\$\{([A-Za-z_][A-Za-z0-9_]*)(?=\}|:-)/g;
 
 /** Returns the command or address of an MCP server, with the names of the user's variables that it would receive. */
@@ -79,7 +82,7 @@ function runWithSecrets(server: FocusTemplatePayload["mcpServers"][number]) {
   return { name, run: names.size > 0 ? `${run} (gets your ${[...names].join(", ")})` : run };
 }
 
-/** Returns the command that a server runs here, or its address. */
+/** Returns the command that starts an MCP server on this computer, or the server's address. */
 function runOf({
   name,
   transport,
@@ -136,7 +139,7 @@ export async function shareTemplate(
   });
 }
 
-/** Finds a template that was shared from here but that no session refers to, because the response got lost. */
+/** Finds a template that the user has shared but that no session refers to, because the response got lost. */
 async function findUnclaimed(
   ctx: FocusContext,
   connection: CloudAccess,

@@ -15,7 +15,8 @@ export async function isInsideWorkTree(folder: string): Promise<boolean> {
 }
 
 /**
- * Whether a repository determines which files of the folder count. A repository that ignores the whole folder doesn't.
+ * Whether a repository decides which of the folder's files are listed and searched. A repository that ignores the whole
+ * folder doesn't.
  */
 export async function isManagedByGit(folder: string): Promise<boolean> {
   if (!(await isInsideWorkTree(folder))) return false;
@@ -31,7 +32,7 @@ export async function isManagedByGit(folder: string): Promise<boolean> {
 
 export const CHECK_IGNORE = ["check-ignore", "-z", "--stdin"];
 
-/** The "./" prevents git from interpreting special characters in names. */
+/** Joins paths for `git check-ignore`. The "./" prevents git from interpreting special characters in names. */
 export function checkIgnoreInput(paths: readonly GitPath[]): string {
   return `./${paths.join("\0./")}\0`;
 }
@@ -46,13 +47,16 @@ export function parseCheckIgnore(output: string): Set<GitPath> {
 }
 
 interface IgnoredOptions {
-  /** Also returns tracked files if a rule matches them. */
+  /** Whether to also return tracked files that match a rule. */
   evenTracked?: boolean;
-  /** Throws if git fails. By default, no path counts as ignored then. */
+  /** Whether to throw if git fails. By default, no path counts as ignored then. */
   mustAnswer?: boolean;
 }
 
-/** Returns the paths that the folder's repository ignores. Empty if the user hasn't allowed git there yet. */
+/**
+ * Returns the paths that the folder's repository ignores. Empty if there is no repository, or if the user hasn't
+ * allowed git there yet.
+ */
 export async function ignoredPaths(
   folder: string,
   paths: readonly GitPath[],

@@ -79,7 +79,8 @@ export class FolderWatcher {
     if (scan === this.scan) return;
     const isFirst = this.scan === null;
     this.scan = scan;
-    // If the user hasn't allowed git here, its ignore rules don't apply, but everything else works.
+    // Assume that there is a repository if git fails. If the user hasn't allowed git here yet, no ignore rules apply,
+    // but everything else works.
     this.isInRepository = await isInsideWorkTree(this.realRoot).catch(() => true);
     const isOther = await this.repository.follow();
     if (isOther && !isFirst && !this.isClosed) this.send({ kind: "git", at: Date.now() });

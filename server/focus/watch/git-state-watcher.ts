@@ -62,7 +62,7 @@ export class GitStateWatcher {
           this.onChange();
         }, NOTICE_MS);
       },
-      // Ignore this, because file changes are still reported, and the page then reloads the git status as well.
+      // Ignore a failure, because file changes are still reported, and the page then reloads the git status as well.
       onFailure: () => undefined,
     });
   }

@@ -2,7 +2,7 @@ import type { GitPath } from "../git-path.js";
 import { type TreeChange, WatchedTree } from "./watched-tree.js";
 
 export interface TreeWatcherOptions {
-  /** Files and folders with these names are ignored. */
+  /** Whether to ignore files and folders with this name. */
   skips(name: string): boolean;
   /** Changes within this time are reported together, and each path only once. */
   batchMs: number;

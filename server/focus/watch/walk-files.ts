@@ -2,7 +2,7 @@ import { readdir } from "node:fs/promises";
 import { join } from "node:path";
 import { HEAVY_FOLDER_NAMES } from "../../../common/focus/snapshots.js";
 
-/** Relative to the folder, with "/" as separator. */
+/** The files in a folder. Their paths are relative to the folder, with "/" as separator. */
 export interface FileList {
   paths: string[];
   /** Whether there are more files than the limit. */

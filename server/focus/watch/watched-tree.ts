@@ -21,7 +21,7 @@ interface Folder {
   entries: Map<string, Kind>;
 }
 
-/** On other systems, a single watcher covers all subfolders. */
+/** Whether each folder needs its own watcher. On macOS and Windows, a single watcher covers all subfolders. */
 const WATCHES_EACH_FOLDER = !["darwin", "win32"].includes(process.platform);
 const OUT_OF_WATCHES = ["ENOSPC", "EMFILE"];
 
@@ -38,7 +38,7 @@ export class WatchedTree {
 
   constructor(
     private readonly root: string,
-    /** Files and folders with these names are ignored. */
+    /** Whether to ignore files and folders with this name. */
     private readonly skips: (name: string) => boolean,
     /** Called when something has happened at a path, or at an unknown path if it is null. */
     private readonly onEvent: (path: GitPath | null) => void,
@@ -95,7 +95,7 @@ export class WatchedTree {
     for (const [folder, touched] of folders) await this.lookInto(folder, touched);
   }
 
-  /** Compares everything. Call this if events may have been lost. */
+  /** Checks all folders. Call this if events may have been lost. */
   async lookEverywhere(): Promise<void> {
     const folders = [...this.folders];
     const paths = await mapInParallel(folders, FILES_AT_ONCE, async ([folder, { entries }]) => {
@@ -140,7 +140,8 @@ export class WatchedTree {
 
   /** Watches and reads a single folder. Returns its subfolders. */
   private async enterOne(path: GitPath): Promise<GitPath[]> {
-    // Keep this order. A change in between is then noticed either through the parent folder or by the new watcher.
+    // Keep this order: first read the folder's stats, then watch it, then read its content. A change in between is then
+    // noticed either through the parent folder or by the new watcher.
     const stats = await this.statsOf(path);
     if (!stats?.isDirectory() || this.isClosed) return [];
     const isCovered = !WATCHES_EACH_FOLDER && path !== "";
@@ -214,7 +215,9 @@ function changeOf(was: Kind | undefined, now: Kind | undefined): FocusFileChange
   return was === "folder" ? "unlinkDir" : null;
 }
 
-/** The inode alone isn't enough, because the system may reuse it for the next folder. */
+/**
+ * Identifies a folder by its inode and its creation time, because the system may reuse the inode for the next folder.
+ */
 function identityOf({ ino, birthtimeNs }: BigIntStats): string {
   return `${ino}:${birthtimeNs}`;
 }

@@ -19,6 +19,6 @@ export const answerDesignPreview: Answer = async ({ request, response, path, sit
   }
   const { port, pathOf } = await site.getPreviewServer();
   const location = `http://${hostName(request.headers.host)}:${port}${pathOf(request.url ?? path)}`;
-  // The port changes with each start of the server.
+  // Don't let the browser cache the redirect, because the port changes with each start of the server.
   response.writeHead(302, { location, "cache-control": "no-store" }).end();
 };

@@ -2,7 +2,7 @@ import { escapeHtml } from "../../../common/escape-html.js";
 import { handleGoogleOAuthCallback } from "../../integrations/mail/google-sign-in.js";
 import { type Answer, NO_SNIFF } from "../exchange.js";
 
-/** Google sends the browser here after the user has agreed or declined. */
+/** Finishes the connection to Gmail. Google sends the browser here after the user has agreed or declined. */
 export const answerGoogleCallback: Answer = async ({ query, response, site }) => {
   try {
     const result = await handleGoogleOAuthCallback(query, site.ctx.port);

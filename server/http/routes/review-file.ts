@@ -8,8 +8,8 @@ import { type Answer, SANDBOXED, sendNotFound, sendText } from "../exchange.js";
 const UUID = /^[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}$/;
 
 /**
- * Browsers open only six connections to the server. Pictures that wait for an unresponsive cloud would block every
- * other call.
+ * How long to wait for the cloud's next data. Browsers open only six connections to the server, so pictures that wait
+ * for an unresponsive cloud would block every other call.
  */
 const SILENCE_LIMIT_MS = 5_000;
 
@@ -43,7 +43,7 @@ export const answerReviewFile: Answer = async ({ query, response, site }) => {
     begin(headers);
     response.end();
   } catch (error) {
-    // An incomplete file must not look complete.
+    // If a part of the file has been sent, close the connection. Otherwise the incomplete file would look complete.
     if (response.headersSent) response.destroy();
     else if (isRefusal(error, 404)) sendNotFound(response);
     else sendText(response, 502, "The file could not be fetched.");

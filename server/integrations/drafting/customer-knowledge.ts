@@ -23,7 +23,7 @@ export async function loadCustomerKnowledge(
     projects.map(async (project) => {
       const slug = await toProjectSlug(project).catch(() => project);
       return Promise.all([
-        // A draft with less knowledge is better than none.
+        // Ignore errors, because a draft with less knowledge is better than none.
         memoriesOf(ctx, slug, query).catch(() => []),
         recentCards(ctx, slug).catch(() => []),
       ]);

@@ -93,7 +93,10 @@ function messageText(message: DraftedThreadMessage): string {
   return `${head}\n${quoted(wordsOf({ ...message, body: stripQuotedText(message.body) }))}`;
 }
 
-/** Names the attached files. The agent can't read them, but otherwise it would ask for them. */
+/**
+ * Returns the text of a mail and the names of its attached files. The agent can't read the files, but without the names
+ * it would ask for them.
+ */
 function wordsOf({ body, attachments = [] }: AnsweredText): string {
   const files = attachments.map((name) => `[Attached file: ${outsideLine(name)}]`);
   return [body, ...files].filter(Boolean).join("\n");

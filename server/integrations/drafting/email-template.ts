@@ -27,7 +27,8 @@ async function ofOrganization(id: string): Promise<EmailTemplate | null> {
   const orgBrand = currentBrand();
   if (!orgBrand.hasEmailTemplate || !id) return null;
   const path = join(getBrandDir(), "email-template.html");
-  // The files stay after a sign-out, and the next user may belong to another organization.
+  // Check whose template this is, because the files stay after a sign-out, and the next user may belong to another
+  // organization.
   if ((await textOf(`${path}.org`)) !== id) return null;
   const html = await textOf(path);
   return html === null ? null : { html, rules: brandWritingRules("email", { orgBrand }) };

@@ -41,7 +41,10 @@ interface Answered extends AnsweredText {
   headers: Partial<Pick<EmailDraft, "to" | "subject" | "inReplyTo" | "references">>;
 }
 
-/** Reads the message to answer: its text, and the headers that the answer needs. */
+/**
+ * Returns the text of the message to answer, and the headers that the answer needs. Only reads the message if the
+ * caller hasn't passed its headers. Empty for a new mail, or if the message can't be read.
+ */
 async function answeredMessage(mail: MailToDraft): Promise<Answered> {
   const { mode, threadId, messageId, inReplyTo, references = inReplyTo } = mail;
   if (mode !== "reply") return { body: "", headers: {} };

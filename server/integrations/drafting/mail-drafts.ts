@@ -2,7 +2,7 @@ import type { EmailDraft, MailToDraft } from "../../../common/mail/email-draft.j
 import type { AgentsContext } from "../../agents/context.js";
 import type { SaveOptions } from "./save-draft.js";
 
-/** Drafts mails for rooms that can't import this one. The code loads when it is first used. */
+/** Drafts mails for folders that can't import from this one. The code loads when it is first used. */
 export function createMailDrafts(context: () => AgentsContext) {
   return {
     async generateEmailDraft(mail: MailToDraft): Promise<EmailDraft | null> {

@@ -9,11 +9,14 @@ import { parseAddressList } from "../mail/address-list.js";
 import { type DraftInGmail, getMailProvider, type MailProvider } from "../mail/mail-provider.js";
 
 export interface SaveOptions {
-  /** The draft that the same mail was saved as before. */
+  /** The draft in Gmail that was created when the same mail was last saved. */
   earlier?: SavedAnswer | undefined;
-  /** Drafts of a new mail from before it was written again, newest first. Some may have other recipients. */
+  /**
+   * If an agent has written a new mail again: the drafts of its earlier versions, newest first. Some may have other
+   * recipients.
+   */
   former?: readonly SavedAnswer[] | undefined;
-  /** The user has agreed to lose their changes in Gmail. */
+  /** Whether the user has agreed to lose their changes in Gmail. */
   mayReplaceChanged?: boolean | undefined;
 }
 
@@ -68,7 +71,8 @@ async function createOrReplaceDraft(
     if ("error" in answer) throw new Error(answer.error);
     const { draftId, messageId } = answer;
     if (draft.threadId) {
-      // The draft has been saved. If this failure were reported, the user would save another one.
+      // Only log this failure, because the draft has been saved. If the user saw an error, they would save another
+      // draft.
       await noteAnswer(provider, draft.threadId, { draftId, messageId }).catch((error: unknown) =>
         logFailure("coworker.saveGmailDraft", "could not note the draft on its thread", error),
       );

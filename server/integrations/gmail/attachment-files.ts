@@ -3,7 +3,7 @@ import { open, rename, rm } from "node:fs/promises";
 import { extname, join } from "node:path";
 
 const MAX_CHARACTERS = 200;
-/** File systems allow 255 bytes. The rest leaves room for a number. */
+/** File systems allow 255 bytes. This leaves room for a number, because two files may have the same name. */
 const MAX_BYTES = 240;
 
 /** Turns an attachment's name, which a stranger chose, into a safe file name. */
@@ -29,7 +29,7 @@ export function takeFreeName(name: string, taken: Set<string>): string {
   const extension = extname(name);
   const stem = name.slice(0, name.length - extension.length);
   let free = name;
-  // Some file systems ignore case.
+  // Compare names in lower case, because some file systems ignore case.
   for (let count = 2; taken.has(free.toLowerCase()); count += 1) free = `${stem}-${count}${extension}`;
   taken.add(free.toLowerCase());
   return free;

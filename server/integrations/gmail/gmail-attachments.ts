@@ -16,7 +16,10 @@ export async function getGmailAttachment(
   return Buffer.concat(pieces);
 }
 
-/** Passes the file on in pieces. Decoding it as one text would block the server and with it every terminal. */
+/**
+ * Downloads an attachment and passes it on in pieces. Decoding it as one text would block the server and with it every
+ * terminal.
+ */
 export async function readGmailAttachment(
   messageId: string,
   attachmentId: string,
@@ -63,7 +66,8 @@ export class AttachmentReader {
       text = text.slice(begin.index + begin[0].length);
     }
     if (this.state === "after") return Buffer.alloc(0);
-    // The file ends at the first other character. A "=" only fills up the last group of four.
+    // The file's data ends at the first character that isn't Base64. This may be a "=", which only fills up the last
+    // group of four.
     const end = text.search(/[^\w+/-]/);
     if (end !== -1) {
       this.state = "after";
@@ -75,8 +79,8 @@ export class AttachmentReader {
   }
 
   /**
-   * Returns null if the response was cut short. A JSON response without data is an empty file, but a proxy's HTML page
-   * is not.
+   * Call this after the last piece. Returns null if the response was cut short, or isn't Gmail's but a proxy's HTML
+   * page. A JSON response without data is an empty file.
    */
   end(): Buffer | null {
     const isWhole = this.state === "before" ? /\}\s*$/.test(this.held) : this.state === "after";

@@ -118,7 +118,8 @@ async function readGroup(
     wasRateLimited = false;
     for (const part of parts) {
       if (part.item) items.push(part.item);
-      // With status 404 or 410, it was deleted after the list was read, so it isn't missing.
+      // With status 404 or 410, the message or thread was deleted after the list was read, so it doesn't count as
+      // missing.
       if (part.item || part.status === 404 || part.status === 410) missing.delete(part.id);
       else if (part.isRateLimited || (part.status >= 500 && part.status <= 599)) again.push(part.id);
       if (!part.isRateLimited) continue;

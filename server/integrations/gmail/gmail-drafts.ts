@@ -32,7 +32,7 @@ export async function updateGmailDraft(
   return savedDraft(await gmailChange("PUT", `drafts/${draftId}`, draft, options));
 }
 
-/** Null if the user has sent or deleted it. */
+/** Returns a draft. Null if the user has sent or deleted it. */
 export async function getGmailDraft(draftId: string, options?: GmailOptions): Promise<Draft | null> {
   try {
     return await gmailJson(`drafts/${assertGmailId(draftId)}?format=full`, options);

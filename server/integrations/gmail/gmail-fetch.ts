@@ -10,7 +10,7 @@ import { dropAccessToken, getGmailAccessToken } from "../mail/google-token.js";
 export class GmailApiError extends Error {
   override name = "GmailApiError";
   readonly status: number;
-  /** Gmail still asked us to slow down after the last wait. */
+  /** Whether Gmail still asked us to slow down after the last wait. */
   readonly rateLimited: boolean;
 
   constructor(message: string, status: number, rateLimited = false) {
@@ -126,8 +126,8 @@ function messageOf(body: unknown): string | null {
 }
 
 /**
- * Checks whether a request would send mail, even if that is hidden in a batch or behind escapes. An address that can't
- * be parsed counts as one.
+ * Checks whether a request would send mail, even if that is hidden in a batch or behind escapes. A request whose
+ * address can't be parsed counts as well.
  */
 export function hitsSendEndpoint(url: string, body?: string): boolean {
   if (isSendAddress(url)) return true;

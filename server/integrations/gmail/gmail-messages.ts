@@ -29,7 +29,10 @@ export async function getGmailThread(id: string, options?: GmailOptions): Promis
   return { id, messages: thread.messages ?? [] };
 }
 
-/** A thread's `historyId` changes with each change of the thread. */
+/**
+ * Lists threads. A thread's `historyId` changes with each change of the thread, so callers can tell which threads to
+ * read again.
+ */
 export async function listGmailThreadIds(
   { query, maxResults, pageToken }: { query: string; maxResults: number; pageToken?: string | undefined },
   options?: GmailOptions,

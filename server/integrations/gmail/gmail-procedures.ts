@@ -78,7 +78,7 @@ async function readMail(query: string, maxResults: number, isWhole: boolean): Pr
   if (isWhole) {
     const mails = await mapInParallel(ids, REQUESTS_AT_ONCE, (id) =>
       getGmailMessage(id).catch((error: unknown) => {
-        // The mail was deleted after the list was read.
+        // Skip a mail that was deleted after the list was read.
         if (error instanceof GmailApiError && [404, 410].includes(error.status)) return null;
         throw error;
       }),

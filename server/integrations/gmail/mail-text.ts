@@ -16,7 +16,7 @@ const FARTHEST_ZONE_MINUTES = 14 * 60;
 
 /**
  * Returns when a mail was received, in its sender's time zone, because "tomorrow" means the sender's day. Only the zone
- * comes from their "Date" header.
+ * comes from the mail's "Date" header, the time comes from Gmail.
  */
 export function receivedAtOf({
   internalDate,
@@ -35,8 +35,8 @@ const [PLAIN, HTML] = ["text/plain", "text/html"] as const;
 const isOf = (part: MailPart, type: string) => part.mimeType?.toLowerCase() === type;
 
 /**
- * Returns the text of a mail, made from its HTML if it has no plain text. Empty if it has neither. If the plain text
- * says something that the HTML doesn't, the HTML counts, because mail programs show that one.
+ * Returns the text of a mail. Uses its HTML if there is no plain text, or if the plain text says something that the
+ * HTML doesn't, because mail programs show the HTML. Empty if there is neither.
  */
 export async function messageBodyText(payload: MailPart | undefined): Promise<string> {
   try {
@@ -62,8 +62,8 @@ async function textOf(parts: readonly MailPart[]): Promise<string> {
 }
 
 /**
- * Ignored when the two versions of a mail are compared, because mail programs write a link's address in only one of
- * them.
+ * The address of a link. It is ignored when the two versions of a mail are compared, because mail programs write it in
+ * only one of them.
  */
 const ADDRESS = /\b(?:https?|mailto|tel):[^\s<>()]+/gi;
 const LIST_NUMBER = /^[\s>]*\d{1,3}[.)]\s/;
@@ -137,7 +137,7 @@ function* partsOf(part: MailPart | undefined): Generator<MailPart> {
   for (const inner of part.parts ?? []) yield* partsOf(inner);
 }
 
-/** Returns the attached files of a mail. A small file may already contain its bytes. */
+/** Returns the attached files of a mail. The parts of small files may already contain the bytes. */
 export function attachmentParts(payload: MailPart | undefined): MailPart[] {
   return [...partsOf(payload)]
     .filter(({ filename }) => filename)

@@ -6,7 +6,7 @@ import { downloadAttachments } from "./download-attachments.js";
 import * as gmail from "./gmail-procedures.js";
 
 const name = z.string().min(1);
-/** Becomes a folder's name. */
+/** Must be a plain name, because it becomes the name of a folder. */
 const folderName = name.refine(isPlainName, "That is not a folder name.");
 
 export const gmailRouter = router({

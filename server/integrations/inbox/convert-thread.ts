@@ -30,7 +30,7 @@ export interface ConvertToTaskInput extends Partial<CardSettings> {
   repos?: string[];
   isolation?: Card["isolation"];
   baseRef?: string;
-  /** Belongs to a retired tool. Only passed on. */
+  /** A setting of a retired tool. It is only passed on to the card. */
   skerrow?: boolean;
   /** The beginning of the mail, added to the prompt. */
   summary?: string;
@@ -84,8 +84,8 @@ export async function convertThreadToCard(
   const card = await createCard(ctx, {
     slug,
     origin: "mail",
-    // The same key if the user converts the mail in two windows, or again because the response got lost. Otherwise
-    // there would be two cards.
+    // The key must be the same if the user converts the mail in two windows, or again because the response got lost.
+    // Otherwise there would be two cards.
     wish: [`mail ${slug} ${messageId} ${prompt}`, ...(finished > 0 ? [finished] : [])].join(" after "),
     card: {
       title: draft.title,

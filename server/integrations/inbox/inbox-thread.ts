@@ -15,7 +15,7 @@ export function toInboxThread({ id, messages }: MailThread, accountEmail: string
   const receivedAt = last && receivedAtOf(last);
   const header = (message: Mail | undefined, name: string) => headerValue(message?.payload?.headers, name);
   const senderOf = (message: Mail | undefined) => parseAddressList(header(message, "From"))[0];
-  // The label counts too, because the user may write from several addresses.
+  // Check the label too, because the user may write from several addresses.
   const isOwn = (message: Mail | undefined) =>
     message?.labelIds?.includes("SENT") === true || senderOf(message)?.email === me;
 

@@ -41,7 +41,10 @@ const EXTENSIONS = new Map([
   ["image/svg+xml", ".svg"],
 ]);
 const MAX_STEM_BYTES = 150;
-/** Far longer than real names. The time to normalize accents grows with the square of their number. */
+/**
+ * Longer names are cut, because the time to normalize accents grows with the square of their number. Real names are far
+ * shorter.
+ */
 const MAX_NAME_CHARS = 1_000;
 
 /**

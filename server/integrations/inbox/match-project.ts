@@ -114,7 +114,7 @@ export interface SenderMapping {
 
 /**
  * Returns what a project can save to recognize a sender, the default first: their whole domain, or only their address.
- * Empty for colleagues.
+ * Empty for the user and their colleagues.
  */
 export function senderMappings(from: string, accountEmail: string): SenderMapping[] {
   const email = parseAddressList(from)[0]?.email;

@@ -11,8 +11,8 @@ const joinedLine = (text: string) => (text.includes("@") ? text.replace(/\r?\n/,
 const isQuoted = (line: string | undefined) => line?.startsWith(">") ?? false;
 
 /**
- * Returns the new text of a mail, without the mails that it quotes. Some people answer between or below the quoted
- * lines.
+ * Returns the new text of a mail, without the mails that it quotes. Keeps text between and below the quoted lines,
+ * because some people answer there.
  */
 export function stripQuotedText(body: string): string {
   const lines = body.replace(BROKEN_LINE, joinedLine).split("\n");

@@ -28,7 +28,7 @@ export async function readTriageToChange(provider: string): Promise<Record<strin
   return value?.triage ?? {};
 }
 
-/** Each given field replaces the stored one. */
+/** Changes a thread's entry. Each field in `patch` replaces the stored one. */
 export async function patchTriage(
   provider: string,
   threadId: string,

@@ -1,4 +1,4 @@
-/** Google gave no access, or no account is connected. */
+/** Thrown if Google gives no access, or if no account is connected. */
 export class GoogleAuthError extends Error {
   override name = "GoogleAuthError";
   readonly code: "exchange-failed" | "reauth-required" | "transient" | "not-connected";

@@ -22,7 +22,7 @@ function clientInForce(): GoogleOAuthClient {
   const { GOOGLE_OAUTH_CLIENT_ID = "", GOOGLE_OAUTH_CLIENT_SECRET = "" } = process.env;
   const organizationId = orgGoogleClientId(undefined);
   if (organizationId) return { id: organizationId, secret: entered.secret || GOOGLE_OAUTH_CLIENT_SECRET };
-  // What the user entered only counts if it is complete.
+  // If the user has entered only one of the two, the environment variables come first.
   if (entered.id && entered.secret) return entered;
   return {
     id: GOOGLE_OAUTH_CLIENT_ID || entered.id,

@@ -14,7 +14,7 @@ export interface GoogleCredentials {
   refreshToken: string;
   scopes: string[];
   email?: string;
-  /** Google refused the refresh token. */
+  /** Whether Google has refused the refresh token. */
   invalid?: boolean;
 }
 

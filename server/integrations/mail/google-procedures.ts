@@ -15,7 +15,7 @@ import { startGoogleAuth } from "./google-sign-in.js";
 
 export interface GoogleStatus {
   connected: boolean;
-  /** Google no longer accepts the sign-in. */
+  /** Whether Google no longer accepts the sign-in. */
   needsReauth: boolean;
   email: string | null;
   /** Whether a Google OAuth client is set. */

@@ -10,7 +10,7 @@ interface AccessToken {
   refreshToken: string;
 }
 
-/** A token that expires sooner could do so on its way to Google. */
+/** A token that expires within this time isn't used any more, because it could expire on its way to Google. */
 const SPARE_MS = 60_000;
 const DEFAULT_LIFE_S = 3_600;
 

@@ -48,7 +48,7 @@ export interface ThreadMessage extends MailBody {
   messageIdHeader?: string;
   references?: string;
   labels: string[];
-  /** By their names as written in the mail. If a name repeats, the first value. */
+  /** The mail's headers, by their names as written there. If a name repeats, this has its first value. */
   headers: Record<string, string>;
 }
 
@@ -160,7 +160,7 @@ function createGmailProvider(options: GmailOptions): MailProvider {
         ]);
         for (const mail of thread.messages) {
           messages.push(await toThreadMessage(mail));
-          // A long thread takes a while, so let the terminals work in between.
+          // A long thread takes a while, so let the server handle other work in between, such as terminals.
           await nextTurn();
         }
         return { messages, summary: toInboxThread(thread, me) };

@@ -13,7 +13,7 @@ import {
   previewUrl,
 } from "./prospects.js";
 
-/** Previews a batch, and lists the answers that are still missing. */
+/** Previews the cards of a batch, and lists the questions that the user hasn't answered yet. */
 export function planOutreach(input: OutreachInput) {
   const missing = missingAnswers(input);
   const { prospects, rejected, duplicates } = parseProspects(input.prospects);

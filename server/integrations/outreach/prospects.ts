@@ -81,7 +81,7 @@ export function parseProspects(text: string): ProspectList {
       list.rejected.push({ line, reason: "no domain" });
       continue;
     }
-    // In the form that its owner uses, with umlauts.
+    // Convert the host to the form that its owner uses, with umlauts.
     const host = domainToUnicode(hostname).replace(/^www\./i, "");
     const slug = prospectSlug(host);
     if (seen.has(slug)) list.duplicates.push(line);

@@ -26,7 +26,7 @@ export type ScratchClip = z.infer<typeof clipSchema>;
 
 /** A list that a project keeps in a file of its own. */
 class ProjectList<Entry> {
-  /** One per project. Without caches, an open drawer would read megabytes of clips every few seconds. */
+  /** The cached lists, by project. Without them, an open drawer would read megabytes of clips every few seconds. */
   private readonly caches = new Map<string, StateCache<Entry[]>>();
 
   constructor(

@@ -38,7 +38,7 @@ const gitlabNoteSchema = z.object({
 
 /** Returns an issue with its comments and images. Null if `id` isn't an issue number. */
 export const getTask: TaskSourceServices["getTask"] = async (provider, source, id) => {
-  // The command line tool could read anything else as an option.
+  // Refuse anything else, because the command line tool could read it as an option.
   if (!/^\d+$/.test(id)) return null;
   const task = provider === "github" ? await readGithub(source, id) : await readGitlab(source, id);
   const texts = [task.body, ...(task.comments ?? []).map(({ body }) => body)];

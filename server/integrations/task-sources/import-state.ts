@@ -40,7 +40,10 @@ function teamworkLink(card: Readonly<Card>): LinkedTask | undefined {
   return id ? { provider: "teamwork", id: String(id), url: "", title } : undefined;
 }
 
-/** Returns whether a task is already on the board. The same number in another repository is another task. */
+/**
+ * Returns whether a task is already on the board, and whether it has changed since. The same number in another
+ * repository is another task.
+ */
 export function importState(
   task: Pick<ListedTask, "provider" | "id" | "url" | "updatedAt">,
   source: string,

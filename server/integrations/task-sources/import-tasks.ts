@@ -88,7 +88,8 @@ async function runImport(
     .then((manager) => manager.list())
     .catch(() => ({}));
   const project = await ctx.registry.get(board.slug);
-  // Only `autoReview` is used. The usual permissions are not, because a stranger wrote the issue.
+  // Only use `autoReview` of these defaults. The default permissions must not apply, because a stranger wrote the
+  // issue.
   const usual = mergeCardDefaults(project?.cardDefaults, ctx.config.cardDefaults);
   const baseRef = defaults.baseRef?.trim() || (await chooseBase(ctx, project, "issue"));
   const toEnhance: CardToEnhance[] = [];
@@ -141,7 +142,8 @@ async function runImport(
     const card = await createCard(ctx, {
       slug: board.slug,
       origin: "issue",
-      // The same key if a colleague is importing the same task right now. Otherwise there would be two cards.
+      // The key must be the same if a colleague is importing the same task right now. Otherwise there would be two
+      // cards.
       wish: `${provider} ${task.id} ${task.url} after ${old?.cardId ?? "none"}`,
       card: {
         ...chosenDefaults(defaults),
@@ -153,7 +155,8 @@ async function runImport(
         linkedTask: { ...linkedTask, ...(old && { supersedesCardId: old.cardId }) },
       },
     });
-    // A card in the trash never gets done, so the new card would wait for it forever.
+    // Let the new card wait for the old one, unless that is in the trash. A card in the trash never gets done, so the
+    // new card would wait forever.
     if (old && old.columnId !== TRASH_COLUMN)
       await board.addDependency(old.cardId, card.id).catch(() => undefined);
     return card;

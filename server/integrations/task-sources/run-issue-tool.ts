@@ -21,7 +21,7 @@ export async function runIssueTool(tool: RepoTool, args: readonly string[]): Pro
   return stdout;
 }
 
-/** GitLab's response isn't a list. The message is the beginning of that response. */
+/** Thrown if the tool's response isn't a list. The message is the beginning of that response. */
 export class NoListError extends Error {
   override name = "NoListError";
 }

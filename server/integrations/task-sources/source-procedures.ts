@@ -29,7 +29,7 @@ export interface OfferedTask extends ListedTask {
 
 export interface TaskListing extends Omit<IssueListing, "tasks"> {
   tasks: OfferedTask[];
-  /** The project has no source yet, so the user has to choose one. */
+  /** Whether the user has to choose a source first, because the project has none yet. */
   needsSource?: boolean;
   source?: string;
   /** The source's name on the screen. */

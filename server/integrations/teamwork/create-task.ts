@@ -48,7 +48,7 @@ export async function createTeamworkTask(
       throw error;
     },
   );
-  // Nothing can be linked to a task without its id.
+  // Without its id, nothing can be linked to the task, so this counts as a failure.
   if (!id)
     throw new Error("Teamwork did not say which task it created. Look for it there before you try again.");
   if (workflowId && stageId) {

@@ -32,7 +32,7 @@ export interface TimelogInput {
   markTaskComplete: boolean;
 }
 
-/** Short, because the user has already waited for the entry. */
+/** How long to wait for the list of existing entries. Short, because the user is waiting for the new entry. */
 const LOOK_LIMIT_MS = 5_000;
 
 export interface LoggedToTeamwork {

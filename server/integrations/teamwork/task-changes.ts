@@ -15,7 +15,7 @@ const queue = new KeyedQueue();
 
 /**
  * Runs the changes of a task one after another. Otherwise the first of two quick moves could arrive last, or a change
- * could overwrite the people that another one has just set.
+ * could overwrite the people that another change has just set.
  */
 export function changeTask<T>(taskId: number, change: () => Promise<T>): Promise<T> {
   return queue.run(String(taskId), change);
@@ -83,7 +83,10 @@ export async function listWorkflowStages(site: TeamworkSite, workflowId: number)
 
 const DONE_WORDS = /\b(?:done|closed|completed?|resolved|shipped)\b/i;
 
-/** Returns the stage whose name means finished work, or else the last stage. Null if there is none. */
+/**
+ * Returns the stage whose name means finished work, or else the last stage. Null if there is none, or if the stages
+ * can't be read.
+ */
 export async function findDoneStage(workflowId: number): Promise<number | null> {
   try {
     const site = await getTeamworkConfig();

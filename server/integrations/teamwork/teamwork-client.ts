@@ -96,10 +96,12 @@ export function teamworkFetch(siteUrl: string, apiKey: string, path: string): Pr
   return readTeamwork({ siteUrl, apiKey }, path);
 }
 
-/** Teamwork's response is missing or isn't its own, so it may have carried out the request. */
+/**
+ * Thrown if Teamwork may have carried out the request although it failed, for example because the response got lost.
+ */
 export class MayBeDoneError extends Error {}
 
-/** Returns the response, or an empty object if it can't be read. */
+/** Sends a POST request. Returns the response, or an empty object if it can't be read. */
 export async function postTeamwork(
   site: TeamworkSite,
   path: string,
@@ -161,7 +163,7 @@ export function getMyTeamworkIdentitySoon(): Promise<TeamworkPerson | null> {
   return getMyTeamworkIdentity({ limitMs: IDENTITY_LIMIT_MS });
 }
 
-/** By site and key, because another key may belong to another person. */
+/** The people that the keys belong to, by site and key, because another key may belong to another person. */
 const identities = new Map<string, { askedAt: number; person: Promise<TeamworkPerson | null> }>();
 const people = new Map<string, number>();
 

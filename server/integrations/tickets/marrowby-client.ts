@@ -46,7 +46,7 @@ export interface MarrowbyTimeEntry {
   tagIds: readonly number[];
   /** Whether the user may have worked on something else at the same time. */
   allowOverlap: boolean;
-  /** Marrowby keeps only one entry per id. */
+  /** Marrowby keeps only one entry per id, so a repeated request creates no second one. */
   entryId: string;
   cardId?: string | undefined;
   sessionId?: string | undefined;

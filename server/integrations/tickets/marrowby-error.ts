@@ -38,7 +38,7 @@ export interface TicketFailure {
     | "invalid"
     | "failed";
   message: string;
-  /** No response came, so Marrowby may have the entry. */
+  /** Set if no response came, because Marrowby may have the entry then. */
   mayBeLogged?: true;
   overlaps?: unknown[];
   fieldErrors?: Readonly<Record<string, unknown>>;

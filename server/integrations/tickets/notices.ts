@@ -24,7 +24,7 @@ export interface TicketSyncNotice extends CardNotice {
 const ENDING = ".json";
 const USABLE_NAME = /^(?!\.\.?$)[A-Za-z0-9._-]+$/;
 
-/** Null if the name could lead to another folder. */
+/** Returns the folder with a project's notices. Null if the slug could lead to another folder. */
 function folderOf(slug: string, kind: NoticeKind): string | null {
   if (!USABLE_NAME.test(slug)) return null;
   return kind === "status" ? getMarrowbyNoticesDir(slug) : join(getMarrowbyNoticesDir(slug), kind);

@@ -86,7 +86,7 @@ export function parseProjectLink(answer: unknown): MarrowbyProjectLink {
   };
 }
 
-/** Null also if the link is turned off. */
+/** Returns the key of the linked Marrowby project. Null if there is none, or if the link is turned off. */
 export function linkedProjectKey(link: MarrowbyProjectLink | null): string | null {
   return link?.enabled ? link.projectKey : null;
 }

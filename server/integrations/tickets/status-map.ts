@@ -6,13 +6,15 @@ import { projectKeyOf } from "../../../common/tickets.js";
 export interface TicketStatusMap {
   /** By column id. */
   columns: Record<string, string | null>;
-  /** For a card in the backlog that is linked to a ticket. */
+  /** For a card that is in the backlog when it is linked to a ticket. */
   newCard?: string | null;
   /** While the card's session is paused. */
   paused?: string | null;
 }
 
-/** For every project without a map of its own. */
+/**
+ * Used for every project without a map of its own. `newCard` and `paused` also apply to maps that lack these fields.
+ */
 export const DEFAULT_STATUS_MAP = {
   columns: {
     backlog: "Planned",
@@ -72,8 +74,8 @@ export function pausedStatus(map: TicketStatusMap | null): string | null {
 }
 
 /**
- * Returns the map for a ticket. Null, the default map, if the ticket is from another project, because that project's
- * workflow isn't known here.
+ * Returns the map for a ticket. Null means the default map. It applies if the ticket is from another project, because
+ * that project's workflow isn't known here.
  */
 export function statusMapForTicket(
   link: { projectKey: string | null; statusMap: TicketStatusMap | null },

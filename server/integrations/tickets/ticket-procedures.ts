@@ -42,7 +42,7 @@ export interface ProjectLinkView {
 
 export type LoggedTime = {
   ok: true;
-  /** Marrowby already had this entry and left it unchanged. */
+  /** Whether Marrowby already had this entry and left it unchanged. */
   replayed: boolean;
   entryId: number | string;
   loggedSeconds: number;
@@ -58,7 +58,7 @@ export async function projectLink(ctx: LinkContext, { slug }: OfProject): Promis
   const { configured: connected } = await status();
   const cloud = platformCloudConfig(ctx.config);
   const read = await readProjectLinkResult(cloud, slug);
-  // Users who don't use Marrowby don't need this error.
+  // Only throw this error for users who are signed in to Marrowby, because others don't need it.
   if (read.state === "unreadable" && connected) {
     throw new RpcError("BAD_REQUEST", unreadableLink(read.reason).message);
   }
@@ -139,7 +139,7 @@ export async function logTimeEntry(
   const client = await requireMarrowbyClient();
   const { cardId, entryId } = entry;
   const agent = slug && cardId ? await cardAgent(ctx, slug, cardId) : undefined;
-  // The user may have done something else while the agent worked.
+  // Allow an overlap, because the user may have done something else while the agent worked.
   const allowOverlap = entry.allowOverlap || agent !== undefined;
   try {
     const { entry: stored, replayed } = await sendCardTime(

@@ -77,7 +77,7 @@ export class TicketStatusSync implements TicketFollower {
 
   sessionPaused(slug: string, board: ProjectBoard, cardId: string): void {
     this.follow({ slug, board, cardId }, async (step, columnId) => {
-      // Finished work stays finished when its agent is stopped.
+      // Don't change the ticket of finished work, because it stays finished when its agent is stopped.
       if (!isClosed(columnId)) {
         const map = await this.mapOrNotice(step);
         const status = map === UNREADABLE ? null : pausedStatus(map);
@@ -165,7 +165,8 @@ export class TicketStatusSync implements TicketFollower {
   }
 
   /**
-   * Sets the status for a new card. A ticket that is already waiting to be done keeps its status, whatever its name.
+   * Sets the status for a new card. If the ticket is already waiting to be done, it keeps its status, whatever that is
+   * called.
    */
   private async announceNewCard(step: Step): Promise<void> {
     const map = await this.mapOrNotice(step);
@@ -269,7 +270,7 @@ export class TicketStatusSync implements TicketFollower {
     const { slug, board, cardId } = location;
     if (this.trackers.get(`${slug}/${cardId}`) !== tracker) return;
     const card = await board.getCard(cardId).catch(() => undefined);
-    // The board can't be read, so we don't know.
+    // If the board can't be read, we don't know what the agent does, so report nothing.
     if (card === undefined) return;
     const isAlive = this.needs.terminals().isAlive(cardId);
     const activity = isAlive ? activityIn(card?.columnId ?? TRASH_COLUMN) : "idle";

@@ -80,7 +80,7 @@ export async function markAgentRunLogged(
 ): Promise<void> {
   const startedAt = timeAfter(logged);
   await changeRun(slug, cardId, (run) => {
-    // The entry is for an earlier span.
+    // If the entry is for an earlier span, the current one stays unlogged.
     if (!run || run.startedAt >= startedAt) return run;
     const inEntryMs = loggedMs ?? agentRunWorkedMs(run, new Date(logged.at));
     const workedMs = agentRunWorkedMs(run, new Date(startedAt)) - inEntryMs;
@@ -102,7 +102,8 @@ export async function correctAgentRuns(ms: number, now: number): Promise<void> {
     if (run.endedAt) return run;
     const passedMs = now - Date.parse(resumedAt ?? run.startedAt);
     if (passedMs >= 0) return { ...run, workedMs: workedMs - Math.min(ms, passedMs) };
-    // The run began while the clock was ahead. An entry made now would seem older than the run.
+    // If the run began while the clock was ahead, move its start back. Otherwise an entry that is made now would seem
+    // older than the run.
     return { ...rest, startedAt: new Date(now - workedMs - passedMs + ms).toISOString() };
   };
   await updateJsonFile<AgentRuns>(runsPath(), (runs) => {

@@ -92,7 +92,7 @@ export function cardHours(
       await keep(found.logged, found.throughMs);
     },
     async forgetLost() {
-      // Most cards have no lost entry, and every change takes the file's lock.
+      // Check this first, because most cards have no lost entry, and every change takes the file's lock.
       if ((await readCardTimes(slug, cardId)).lost) await change(({ lost: _, ...times }) => times);
     },
     async markLogged(destination) {

@@ -7,7 +7,7 @@ import { refusalWords, withAdvice } from "../../lib/refusal-words.js";
 import { findOrFail } from "./lost-entry.js";
 
 const LIMIT_MS = 10_000;
-/** Short, because the user has already waited for the entry. */
+/** How long to wait for the list of existing entries. Short, because the user is waiting for the new entry. */
 const LOOK_LIMIT_MS = 5_000;
 
 const userSchema = z.looseObject({
@@ -146,7 +146,10 @@ export async function logToClockify(input: {
   return { id, start, end, workspaceId };
 }
 
-/** Returns the id of the user's entry. Null if Clockify has no equal entry, except those that were there before. */
+/**
+ * Returns the id of the entry that Clockify has created for the user. Ignores equal entries that existed before. Null
+ * if there is none.
+ */
 export async function findClockifyEntry(apiKey: string, sought: ListedEntry): Promise<string | null> {
   const equal = await equalEntries(apiKey, sought);
   return equal.find((id) => !sought.before?.includes(id)) ?? null;

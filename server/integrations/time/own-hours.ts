@@ -52,8 +52,8 @@ export interface Idle {
 }
 
 /**
- * Returns since when nobody has worked on the card here. Null if somebody may be working on it. `lookedAt`: when the
- * card's owner was last checked.
+ * Returns since when nobody has worked on the card here. Null if an agent or the user may be working on it. `lookedAt`:
+ * when the card's owner was last checked.
  */
 export function idleSince(
   card: TimedCard,
@@ -62,8 +62,8 @@ export function idleSince(
 ): Idle | null {
   if (session?.state === "running") {
     const { interruptedAt } = session;
-    // After a restart, the server checks whether the agent kept running. But if a colleague has moved the card, nobody
-    // continues it here.
+    // If the agent was interrupted by a restart, the server still checks whether it kept running, so it counts as
+    // working. But if a colleague has moved the card, nobody continues it here.
     return interruptedAt && !card.inProgressSince ? { since: Date.parse(interruptedAt), byHandMs: 0 } : null;
   }
   const stoppedAt = agentStoppedAt(card, session);
@@ -84,7 +84,8 @@ function agentStoppedAt(
   const isStopped = state === "paused" || state === "failed";
   const isTakenUpAgain = (state === "review" || state === "completed") && inProgressSince;
   if (!isStopped && !isTakenUpAgain) return null;
-  // The user may have moved the card away and back since then, and continued it by hand today.
+  // Use the later time, because the user may have moved the card away and back after the agent stopped, and continued
+  // it by hand.
   return Math.max(Date.parse(stateSince), inProgressSince ?? 0);
 }
 
@@ -123,7 +124,7 @@ export async function subtractIdleTime(
   if (!inProgressSince) return;
   const now = Date.now();
   await changeCardTimes(slug, cardId, (times) => {
-    // The clock now runs for a colleague.
+    // The card's clock now runs for a colleague, so there is nothing to subtract.
     if (times.rest) return times;
     const from = unsettledSince(since, card, times);
     const throughMs = spanBeganMs({ session, times }) + Math.max(0, now - from);
@@ -143,8 +144,8 @@ export async function subtractJump(
     if (ms === 0) return times;
     const throughMs = Math.max(0, spanBeganMs({ session, times }) + ms);
     const stoppedAt = agentStoppedAt(card, session);
-    // Only the jump is settled. If the pause gets too long, the rest of it is subtracted too, including the part before
-    // this jump.
+    // Only mark the jump as subtracted. If the pause gets too long, its other time is subtracted too, including the
+    // part before this jump.
     const stoodUntil = stoppedAt === null ? now : Math.min(now, unsettledSince(stoppedAt, card, times) + ms);
     return { ...times, stoodUntil, throughMs: Math.min(throughMs, cardWorkedMs(card, 0, now)) };
   });

@@ -8,7 +8,7 @@ import type { DoneCard } from "./log-done-card.js";
 import type { TimeDestinationFacts } from "./time-settings.js";
 import { LEAST_FURTHER_MS, type WorkSpan } from "./work-span.js";
 
-/** For a notice about time that names no ticket. */
+/** Writes a notice about a card's time that names no ticket. */
 const writeTimeNotice = (slug: string, cardId: string, message: string) =>
   writeNotice(slug, cardId, "time", { issueKey: "", message, at: new Date().toISOString() });
 
@@ -16,14 +16,17 @@ export function wasReported({ entryId, clockMs }: WorkSpan, { told }: CardTimes)
   return told?.entryId === entryId && clockMs - told.clockMs < LEAST_FURTHER_MS;
 }
 
-/** What was told stays open, also when the card goes back and gets another session. */
+/**
+ * Records that the user was told about this time. It still counts as not logged, even if the card leaves Done and gets
+ * a new session.
+ */
 export function noteReported(slug: string, cardId: string, span: WorkSpan): Promise<CardTimes> {
   const { from, entryId, clockMs, since, beganMs } = span;
   const open = from === "session" && since !== null && { since, throughMs: beganMs };
   return changeCardTimes(slug, cardId, (times) => ({ ...times, ...open, told: { entryId, clockMs } }));
 }
 
-/** Somebody has dealt with the time: from the next session on it counts no more. */
+/** Records that the user has dealt with this time. The card's next session then no longer counts it. */
 export function noteGivenUp(
   slug: string,
   cardId: string,
@@ -38,26 +41,29 @@ export function noteGivenUp(
 interface OpenTime {
   destination: TimeDestination | null;
   facts: TimeDestinationFacts;
-  /** As they were before. */
+  /** What was known about the card's hours before its time was reported. */
   times: CardTimes;
 }
 
-/** Leaves no line in the card's notes: somebody may be logging the time at this moment. */
+/**
+ * Tells the user about time that isn't logged, with a notice on the card. Adds no line to the card's notes, because the
+ * user may be logging the time at this moment.
+ */
 export async function reportOpenTime(
   { slug, board, card: { id } }: DoneCard,
   span: WorkSpan,
   { destination, facts, times }: OpenTime,
 ): Promise<void> {
   const message = openTimeMessage(span, destination, facts);
-  // Facts take a while, and a card that came back is not finished.
+  // Check the column again, because the card may have left Done while the facts were read.
   if (!message || (await board.getCard(id))?.columnId !== DONE_COLUMN) return;
   await writeTimeNotice(slug, id, message);
   const { logged } = await noteReported(slug, id, span);
-  // Another process may have logged it meanwhile.
+  // Remove the notice if another process has logged the time in the meantime.
   if (logged?.at !== times.logged?.at) await removeNotice(slug, id, ["time"]);
 }
 
-/** Null for time that no tracker is waiting for. */
+/** Returns the text of the notice. Null if no tracker is set up that could get the time. */
 function openTimeMessage(
   { seconds }: WorkSpan,
   destination: TimeDestination | null,
@@ -70,7 +76,7 @@ function openTimeMessage(
   return note ? `${what} ${note}` : null;
 }
 
-/** For a card that took more than trackers take at once. */
+/** Tells the user that only a part of the card's time was logged, because one entry can't have all of it. */
 export async function reportRest(
   slug: string,
   cardId: string,
@@ -88,8 +94,9 @@ export interface LoggedSpan {
 }
 
 /**
- * For a service that has had the entry since an earlier try, whose answer got lost, and keeps it as it was: without what was
- * worked after that.
+ * Tells the user that Marrowby has only a part of the card's time. This happens if Marrowby already had the entry from
+ * an earlier attempt whose response got lost. It then leaves the entry unchanged, without the time that was worked
+ * since.
  */
 export async function reportMissing(
   slug: string,
@@ -103,14 +110,17 @@ export async function reportMissing(
   await writeTimeNotice(slug, cardId, message);
 }
 
-/** For a failure on this machine, such as a full disk, before or after an entry was made. */
+/**
+ * Tells the user that we don't know whether the card's time was logged, because something failed on this machine, such
+ * as a full disk.
+ */
 export async function reportUnknown(slug: string, cardId: string, error: unknown): Promise<void> {
   const reason = errorMessage(error).replace(/\.$/, "");
   const message = `Nobody knows whether this card's time was logged: ${reason}. Look in your time tracker first.`;
   await writeTimeNotice(slug, cardId, message);
 }
 
-/** For an entry that may be there or not, as long as the tracker can't be asked. */
+/** Tells the user that the tracker may already have the card's time, because it can't be asked at the moment. */
 export async function reportLostAnswer(
   slug: string,
   cardId: string,

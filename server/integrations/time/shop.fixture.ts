@@ -25,7 +25,7 @@ export interface Trackers {
 /** Starts all time trackers for a test. No project uses them yet. */
 export async function openTrackers(): Promise<Trackers> {
   openPlace({ apply: true });
-  // Tests make trackers refuse requests or stay silent, and the server logs that.
+  // Hide the server's errors, because tests make trackers refuse requests or stay silent.
   vi.spyOn(console, "error").mockImplementation(() => undefined);
   const [marrowby, teamwork, clockify] = await Promise.all([openMarrowby(), openTeamwork(), openClockify()]);
   vi.stubEnv("PLENARA_CLOCKIFY_API_URL", clockify.url);

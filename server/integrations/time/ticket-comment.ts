@@ -16,7 +16,7 @@ export function hasWaitingComment(times: CardTimes, session: Session): boolean {
 }
 
 /**
- * Tells the user about a comment that an agent wrote, because it isn't posted before somebody has read it. Reports each
+ * Tells the user about a comment that an agent wrote, because it isn't posted before the user has read it. Reports each
  * draft once, although the maintenance calls this every few seconds.
  */
 export async function reportWaitingComment(

@@ -107,7 +107,7 @@ export class TimeAutoLog implements TimeLogger {
     return board.updateCard(card.id, { totalTimeMs: ranMs, inProgressSince: Date.now() });
   }
 
-  /** Returns at once. */
+  /** Returns at once, and logs or reports the card's time in the background. */
   cardDone(slug: string, board: ProjectBoard, cardId: string): void {
     this.settle(slug, board, cardId, false);
   }

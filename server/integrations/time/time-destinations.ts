@@ -17,7 +17,7 @@ import { TRACKERS } from "./trackers.js";
 /** Short, because completing a card waits for this. */
 const LINK_LIMIT_MS = 2_500;
 
-/** Where the time of a card goes. */
+/** The tracker that gets a card's time. */
 export interface CardTimeDestination {
   destination: TimeDestination | null;
   /** Whether the time is logged automatically when the card is completed. */

@@ -93,7 +93,7 @@ export function timeRoutes({ destination, available }: Omit<GlobalDestination, "
   };
 }
 
-/** What decides where the time of a project's cards goes. */
+/** Everything that decides which tracker gets the time of a project's cards. */
 export interface TimeDestinationFacts {
   available: TimeDestination[];
   globalDestination: TimeDestination | null;

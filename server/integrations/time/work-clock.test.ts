@@ -60,7 +60,7 @@ const cases: [string, (look: Look) => Promise<void>, boolean, number][] = [
       jump(-AHEAD);
     },
     true,
-    // Not more than the time that has really passed.
+    // This can't be more than the time that has really passed.
     24,
   ],
   [

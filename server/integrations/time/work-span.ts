@@ -65,7 +65,7 @@ export function workSpanOf(card: TimedCard, { session, run, times }: KnownWork, 
   const beganMs = spanBeganMs({ session, times });
   const workedMs = clockMs - beganMs;
   const leastMs = logged ? LEAST_FURTHER_MS : 0;
-  // An entry that an older version noted doesn't say how much was worked since.
+  // If an older version recorded the last entry, we don't know how much was worked since, so count nothing.
   const isKnown = !logged || times.throughMs !== undefined;
   return {
     from: start ? "session" : "card",
@@ -98,7 +98,10 @@ export function spanBeganMs({ session, times }: Pick<KnownWork, "session" | "tim
   return since ? throughMs : Math.max(session?.cardTimeMsAtStart ?? 0, throughMs);
 }
 
-/** Returns how far the card's clock had run when this machine stopped working on the card. */
+/**
+ * Returns how far the card's clock has run for this machine. If this machine has stopped working on the card, the time
+ * after that is a colleague's.
+ */
 function ownClockMs(
   card: TimedCard,
   { session, times: { rest } }: Pick<KnownWork, "session" | "times">,
@@ -147,7 +150,7 @@ function entryOf(
 
 function spanUntil(end: Date, since: string, workedMs: number) {
   const spanMs = Math.min(workedMs, MAX_SPAN_MS);
-  // The time began while the clock was ahead.
+  // If the time began while the clock was ahead, calculate its start from the worked time.
   const isAhead = Date.parse(since) > end.getTime();
   const startedAt = isAhead ? new Date(end.getTime() - spanMs).toISOString() : since;
   const seconds = loggableSeconds(workedMs, end.getTime() - Date.parse(startedAt));

@@ -43,7 +43,7 @@ function complete({ repo, worktree }: CardPlace) {
 
 const read = (folder: string, file = MD) => readFile(join(folder, file), "utf8");
 
-/** Commits everything that git shows, as an agent might do. */
+/** Commits all changes that git sees, as an agent might do, and returns the committed paths. */
 async function commitAll(worktree: string): Promise<string> {
   await write(worktree, { "work.txt": "w", ".voxbury/blueprints/notes.txt": "mine" });
   await git(worktree, "add", "--all");

@@ -15,8 +15,8 @@ import { labsInRepo } from "./find-labs.js";
 
 /**
  * Copies the current state of the repository's Labs into a new worktree, because it may not be committed yet. Hides the
- * copies from git, so that the agent doesn't commit them. Creates the folder of a Lab that the prompt mentions, because
- * the agent may have to build what belongs there. Never throws.
+ * copies from git, so that the agent doesn't commit them. If the prompt mentions a Lab whose folder doesn't exist yet,
+ * creates the folder, because the agent may have to build something there. Never throws.
  */
 export async function copyLabsIntoWorktree(
   getStore: () => Promise<Pick<BlueprintStore, "list">>,
@@ -76,7 +76,7 @@ export async function writeNamedLabs(
   }
 }
 
-/** Whether a prompt mentions the files of a Lab. */
+/** Whether a prompt contains the path of a Lab's document. */
 function isNamedIn(prompt: string, { lab, rel }: { lab: Blueprint; rel: string }): boolean {
   return prompt.includes(join(rel, BLUEPRINTS_SUBDIR, blueprintNames(lab.syncSlug ?? "").md));
 }
@@ -100,8 +100,8 @@ async function prepareLab(
 }
 
 /**
- * Returns the folder in a worktree for a Lab's copy. Null if its path contains a symlink, because that could lead
- * anywhere.
+ * Returns the folder in a worktree for a Lab's copy. Null if its path contains a symlink, because that could lead out
+ * of the worktree.
  */
 export async function labCopyTarget(top: string, rel: string): Promise<string | null> {
   const target = join(top, rel);

@@ -10,7 +10,7 @@ import { blueprintNames, legacyNames } from "../repository/layout.js";
 import { hasGeneratedMarker } from "../repository/ownership.js";
 import type { LabInfo } from "./lab-texts.js";
 
-/** The fields of a blueprint that are needed to find its files. */
+/** The fields of a blueprint that are needed to find its files and to describe it to an agent. */
 export type LabRecord = Pick<Blueprint, "id" | "name" | "linkedDir" | "syncSlug" | "stack">;
 
 /** The folder itself and ten folders above it. */
@@ -34,8 +34,8 @@ async function labFilesIn(folder: string): Promise<string[]> {
       .map((name) => join(dir, name));
   };
   const groups = await Promise.all([
-    // The path is typed into an agent's terminal. In a repository from outside, its name could contain control
-    // characters that act as key presses.
+    // Skip names with control characters. The path is typed into an agent's terminal, where these characters would act
+    // as key presses.
     list(join(folder, BLUEPRINTS_SUBDIR), /^\P{Cc}+\.md$/u),
     list(folder, /^SYSTEM-DESIGN(?:-[a-z0-9-]+)?\.md$/),
   ]);
@@ -44,7 +44,10 @@ async function labFilesIn(folder: string): Promise<string[]> {
   return paths.filter((_, index) => areGenerated[index]);
 }
 
-/** Finds the blueprint of each document, if it is in the library. */
+/**
+ * Describes Lab documents for an agent. `id` and `name` are null if a document doesn't belong to exactly one blueprint
+ * in the library.
+ */
 export async function labsForFiles(
   files: readonly string[],
   blueprints: readonly LabRecord[],
@@ -77,7 +80,7 @@ export async function labsForFiles(
 interface LabDocument {
   blueprint: LabRecord;
   path: string;
-  /** The name of the data file next to it. */
+  /** The name of the JSON file next to the document. */
   json: string;
 }
 
@@ -94,8 +97,8 @@ async function documentsOf(blueprint: LabRecord): Promise<LabDocument[]> {
 }
 
 /**
- * Returns the synced blueprints that describe a repository or a folder in it. `rel` is that folder's path in the
- * repository.
+ * Returns the blueprints that describe a repository or a folder in it. Leaves out those without a `syncSlug`, because
+ * they have no files yet. `rel` is the described folder's path in the repository.
  */
 export async function labsInRepo<Lab extends LabRecord>(
   blueprints: readonly Lab[],

@@ -11,9 +11,9 @@ export interface LabInfo {
 }
 
 /**
- * Returns what an agent must know about the Labs before it writes code. Empty if there are none. `skippedFiles` are the
- * repository's files that were replaced by newer copies. Git ignores their changes, but refuses to merge over them
- * without saying why.
+ * Returns what an agent must know about the Labs before it writes code. Empty if there are none. `skippedFiles` are
+ * committed files that we have replaced with newer copies and hidden from git. Git may refuse a merge because of them
+ * without saying why, so the text contains the command that helps.
  */
 export function labPromptBlock(labs: readonly LabInfo[], skippedFiles: readonly string[] = []): string {
   const block = describeLabs(labs);
@@ -52,7 +52,10 @@ function factsOf({ id, stack }: LabInfo, heading: string): string[] {
   ];
 }
 
-/** The command is only an example, except for the id. */
+/**
+ * Explains to an agent how to record a change to the architecture. The command is an example, except for the
+ * blueprint's id.
+ */
 function proposeHint(id: string): string {
   const example = `plenara blueprint propose --blueprint ${id} --add "service:Name" --link "<fromId>-><toId>:label" --note "why"`;
   return (

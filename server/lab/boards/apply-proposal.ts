@@ -19,10 +19,13 @@ interface Draft extends ProposalOutcome {
   board: BlueprintBoard;
 }
 
-/** New nodes are placed in their own row below everything else. Distances are in canvas pixels. */
+/**
+ * The distances between rows and between columns, in canvas pixels. New nodes are placed in a row of their own below
+ * all other nodes.
+ */
 const ROW_DISTANCE = 160;
 const COLUMN_WIDTH = 260;
-/** How far a connection may bend away from its row. Less than the distance to the next row. */
+/** How far a connection may bend away from its row. Less than `ROW_DISTANCE`, so that it doesn't reach the next row. */
 const LARGEST_BEND = 140;
 /** The typical size of a node whose size depends on its text. */
 const USUAL_HEIGHT = 96;
@@ -85,7 +88,7 @@ function renameNodes({ board, applied, skipped }: Draft, { renames }: ProposalIn
   }
 }
 
-/** Returns the new nodes by the references that the proposal uses for them. */
+/** Adds the new nodes to the board. Returns them by the references that the proposal uses for them. */
 function addNodes(
   { board, applied, skipped }: Draft,
   { addNodes }: ProposalInput,
@@ -159,7 +162,7 @@ function routeConnection(
 ): ConnectionRoute {
   const down = target.y - source.y;
   if (Math.abs(down) >= ROW_DISTANCE) {
-    // Draw a connection that goes up a bit to the side, because another one may go down between the same two nodes.
+    // Bend upward connections a bit to the side, because another connection may go down between the same two nodes.
     const usual = down < 0 ? { dx: 40, dy: 25 } : null;
     const bend = bendAroundRows(source, target, nodes, usual);
     return { sides: down < 0 ? ["top", "bottom"] : ["bottom", "top"], bend };
@@ -178,8 +181,8 @@ const BEND_STEP = 20;
 const FURTHEST_ASIDE = 3_000;
 
 /**
- * Bends a connection around the rows in between, through the nearest gap or past one end. If there is no way around,
- * returns `usual`.
+ * Bends a connection around the rows in between, through the nearest gap or past one end. If there are no such rows, or
+ * no way around them, returns `usual`.
  */
 function bendAroundRows(
   source: BlueprintNode,

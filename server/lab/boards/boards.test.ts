@@ -98,7 +98,7 @@ describe("applyProposal", () => {
       addEdges: [link("r0", "r1"), link("r0", "r2"), link("r1", "r0"), link("r0", "r99")],
     };
     const first = apply({ nodes: [nodeOf("a"), nodeOf("b", { x: 480, y: 120 })], edges: [] }, changes).board;
-    // The same rule applies to connections between existing nodes, and to a second proposal's row below.
+    // Also test connections between existing nodes, and a node that a second proposal adds in a row below.
     const more = {
       addNodes: [newNode("below")],
       addEdges: [link("r3", "r1"), link("a", "b"), link("r2", "below"), link("below", "r2")],

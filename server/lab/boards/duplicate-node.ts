@@ -7,7 +7,7 @@ export class DuplicateNodeError extends Error {
   override name = "DuplicateNodeError";
 }
 
-/** In canvas pixels. Moves the copy, so that it doesn't hide the original. */
+/** How far the copy is moved, so that it doesn't hide the original. In canvas pixels. */
 const COPY_DISTANCE = 24;
 
 /** Copies a node and all boards inside it, but not its connections with other nodes. */
@@ -55,11 +55,11 @@ export function duplicateBlueprintNode(
   return { boards: { ...boards, [boardKey]: changed, ...Object.fromEntries(copies) }, newNodeId };
 }
 
-/** Returns the board inside a node, if it has one, and all boards inside that, outer ones first. */
+/** Returns all boards inside a node, at any depth, outer ones first. */
 function boardsInside(boards: Boards, nodeId: string): Map<string, BlueprintBoard> {
   const found = new Map<string, BlueprintBoard>();
   const waiting = new Set([nodeId]);
-  // Iterating over a set includes elements that are added on the way.
+  // This loop also reaches the keys that it adds to the set.
   for (const key of waiting) {
     const board = ownValue(boards, key);
     if (!board) continue;
@@ -69,7 +69,9 @@ function boardsInside(boards: Boards, nodeId: string): Map<string, BlueprintBoar
   return found;
 }
 
-/** Returns "Gateway copy", then "Gateway copy 2" and so on. */
+/**
+ * Returns the name for a copy of a node: "Gateway copy" for "Gateway", "Gateway copy 2" for "Gateway copy", and so on.
+ */
 export function nodeCopyName(name: string): string {
   const [, base = name, number] = /^(.+) copy(?: (\d+))?$/s.exec(name) ?? [];
   const suffix = base === name ? " copy" : ` copy ${BigInt(number ?? 1) + 1n}`;

@@ -1,9 +1,9 @@
 import type { BlueprintBoard, ProposalInput } from "../../../common/records/blueprint.js";
 
 /**
- * Replaces the names in a proposal with the ids of the board's nodes, because agents read tables that only contain
- * names. Keeps a name that several nodes have. Uses the names from before the proposal, otherwise one of its renames
- * could break a connection.
+ * Replaces the names of nodes in a proposal with their ids, or with the references of new nodes, because agents read
+ * tables that only contain names. Keeps a name that several nodes have. Uses the names from before the proposal,
+ * otherwise one of its renames could break a connection.
  */
 export function resolveNodeIds<Proposal extends ProposalInput>(
   { nodes }: BlueprintBoard,

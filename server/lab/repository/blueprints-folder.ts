@@ -7,7 +7,7 @@ import { isInside } from "../../lib/paths-inside.js";
 import { blueprintNames } from "./layout.js";
 import { jsonOwnership, markdownOwnership } from "./ownership.js";
 
-/** The reason why nothing was changed, in one sentence. */
+/** The reason, in one sentence, why a blueprint's files can't be written. */
 export interface Refusal {
   ok: false;
   reason: string;
@@ -37,8 +37,8 @@ export async function checkBlueprintDir(root: string, dir: string): Promise<stri
 }
 
 /**
- * Creates the folder for blueprints in `target`. Returns null if that worked, otherwise the reason. `failure` is the
- * reason if the system can't create it.
+ * Creates the folder for blueprints in `target`, unless it exists. Returns null if we may write to it, otherwise the
+ * reason why not. `failure` is the reason if the folder can't be created.
  */
 export async function createBlueprintsDir(target: string, failure: string): Promise<string | null> {
   const dir = join(target, BLUEPRINTS_SUBDIR);
@@ -84,7 +84,7 @@ export async function openBlueprintFiles(
   return { ok: true, md, json, assetsDir };
 }
 
-/** An image that an interrupted sync left behind before it wrote the JSON file. */
+/** Matches the names of images that an interrupted sync may have left behind before it wrote the JSON file. */
 const LEFTOVER_IMAGE = /^(?:root|[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12})\.png(?:\.tmp)?$/;
 
 /** Whether the folder of images belongs to this blueprint. Each sync empties it, so this must be certain. */

@@ -7,7 +7,7 @@ import { readPinnedFile } from "../../lib/pinned-file.js";
 import { type Refusal, refuse } from "./blueprints-folder.js";
 import { boardImageName } from "./layout.js";
 
-/** An uploaded image of a board that has been checked. */
+/** An image that the page has uploaded for a board. */
 export interface BoardImage {
   boardKey: string;
   sourcePath: string;

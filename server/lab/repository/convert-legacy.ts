@@ -71,7 +71,7 @@ async function convertSet(
   };
 
   const known = await store.get(id);
-  // If an earlier conversion was interrupted, the blueprint already has a slug.
+  // Prefer the slug that the library already has, for example from an interrupted conversion.
   const slug = set.slug ?? known?.syncSlug ?? (await freeSlug(name, store, taken));
   taken.add(slug);
   const problem = await createBlueprintsDir(dir, `Could not create ${BLUEPRINTS_SUBDIR}`);
@@ -102,7 +102,8 @@ async function convertSet(
       await rename(join(dir, from), join(dir, to));
     } catch {
       skip(from, `Could not move it into ${BLUEPRINTS_SUBDIR}`);
-      // The JSON file is moved last. It proves that the other files are ours, so it must stay with them.
+      // Stop here, so that the JSON file stays with the files that couldn't be moved. It is moved last, because it
+      // proves that the others are ours.
       return imported ? { slug, name, imported } : null;
     }
   }

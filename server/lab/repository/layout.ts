@@ -1,7 +1,7 @@
 export interface BlueprintNames {
   md: string;
   json: string;
-  /** The folder with its images. */
+  /** The folder with the blueprint's images. `UNNAMED_LEGACY_SET` has none. */
   assetsDir?: string;
 }
 

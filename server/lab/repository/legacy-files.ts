@@ -5,8 +5,9 @@ import type { BlueprintNames } from "./layout.js";
 import { jsonOwnership, markdownOwnership } from "./ownership.js";
 
 /**
- * Removes a blueprint's files in the old layout. Returns a sentence for each file that stays. The JSON file proves that
- * the others are ours, so it is only removed once they are all gone.
+ * Removes a blueprint's files in the old layout. Returns a sentence for each file that couldn't be removed or isn't
+ * ours. The JSON file proves that the others are ours, so it is removed last, and stays if one of them couldn't be
+ * removed.
  */
 export async function removeLegacyBlueprintFiles(
   { id, linkedDir }: Pick<Blueprint, "id" | "linkedDir">,

@@ -40,7 +40,7 @@ export function findLegacySets(names: readonly string[]): LegacySet[] {
   ];
 }
 
-/** Reads a set of files. Null if they don't belong to a blueprint; the reasons are then in `skipped`. */
+/** Reads a set of files. If they don't belong to a blueprint, adds the reasons to `skipped` and returns null. */
 export async function readLegacySet(
   dir: string,
   { slug, names }: LegacySet,

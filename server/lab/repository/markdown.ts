@@ -37,7 +37,7 @@ export function blueprintMarkdown(blueprint: Blueprint, images: BoardImagePaths 
   return `${lines.join("\n").trimEnd()}\n`;
 }
 
-/** For example "Root › Billing › Ledger". */
+/** Returns the heading for a board, for example "Root › Billing › Ledger". */
 function boardTitle(boards: Boards, key: string): string {
   const names: string[] = [];
   const seen = new Set<string>();
@@ -103,8 +103,8 @@ function table(heads: readonly string[], rows: readonly (readonly string[])[]): 
 }
 
 /**
- * Doubles the backslashes before a "|". Otherwise they would cancel the one that escapes it, and the text would end its
- * table cell.
+ * Returns a text for a table cell. Escapes each "|" with a backslash, and doubles the backslashes before it. Otherwise
+ * they would cancel the escape, and the text would end its cell.
  */
 function tableCell(text: string): string {
   return flatten(text)

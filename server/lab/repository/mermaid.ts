@@ -29,7 +29,7 @@ const FORMS: Readonly<Record<BlueprintShape, readonly [string, string]>> = {
   pipe: [">", "]"],
 };
 
-/** For solid lines, and for dashed or dotted ones. */
+/** How each arrow is written for solid lines, and for dashed or dotted lines. */
 const ARROWS: Readonly<Record<EdgeArrow, readonly [string, string]>> = {
   forward: ["-->", "-.->"],
   both: ["<-->", "<-.->"],
@@ -78,7 +78,10 @@ function edgeLine({ source, target, arrow, lineStyle, label, condition }: Bluepr
   return [source.nodeId, text ? `${line}|${quoted(text)}|` : line, target.nodeId].join(" ");
 }
 
-/** Mermaid refers to a connection by its position in the list. */
+/**
+ * Returns the line that sets a connection's color and dashes. Mermaid refers to a connection by its position in the
+ * list.
+ */
 function edgeStyleLine({ color, lineStyle }: BlueprintEdge, position: number): string[] {
   const dashes = DASH_PATTERNS[lineStyle];
   const styles = [

@@ -9,7 +9,7 @@ export const GENERATED_BY = "plenara-designer";
 /** Whether a file is ours. A file that can't be read counts as foreign. */
 export type Ownership = "absent" | "ours" | "foreign";
 
-/** Many times the size of a full blueprint. */
+/** Larger files aren't read. This is many times the size of a full blueprint. */
 const MAX_FILE_BYTES = 64 * 1024 * 1024;
 const MARKER_BYTES = 256;
 
@@ -17,7 +17,7 @@ export async function markdownOwnership(path: string): Promise<Ownership> {
   return ownershipOf(() => readPinnedStart(path, MARKER_BYTES), startsWithMarker);
 }
 
-/** Whether a JSON file contains the blueprint with this id. */
+/** Returns "ours" if a JSON file was generated for the blueprint with this id. */
 export async function jsonOwnership(path: string, blueprintId: string): Promise<Ownership> {
   return ownershipOf(
     () => readPinnedFile(path, MAX_FILE_BYTES),
@@ -29,7 +29,7 @@ export async function hasGeneratedMarker(path: string): Promise<boolean> {
   return (await markdownOwnership(path)) === "ours";
 }
 
-/** Returns the content of a generated JSON file, which isn't validated yet. Null for any other file. */
+/** Returns the blueprint in a generated JSON file. It isn't validated yet. Null for any other file. */
 export async function readGeneratedDesign(path: string): Promise<Record<string, unknown> | null> {
   return designOf(await readPinnedFile(path, MAX_FILE_BYTES).catch(() => null));
 }

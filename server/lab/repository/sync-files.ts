@@ -13,7 +13,10 @@ import { GENERATED_BY } from "./ownership.js";
 
 export type SyncResult = { ok: true; wrote: string[]; warnings?: string[] } | Refusal;
 
-/** Writes a blueprint into the folder that it describes. Doesn't touch files that aren't proven to be its own. */
+/**
+ * Writes a blueprint's files into the folder that it describes, and removes those in the old layout. Doesn't touch
+ * files unless they provably belong to the blueprint.
+ */
 export async function syncBlueprintFiles(
   blueprint: Blueprint,
   images: readonly BoardImage[] = [],
@@ -32,15 +35,18 @@ export async function syncBlueprintFiles(
   return { ok: true, wrote: [...wrote, ...pictures.wrote], ...(warnings.length > 0 && { warnings }) };
 }
 
-/** A blueprint's Markdown and JSON files for another checkout of its repository. */
+/** A blueprint's Markdown and JSON files, ready to be written into a checkout of its repository. */
 export interface BlueprintCopy {
   ok: true;
-  /** The files that will be written. Empty if the checkout already has them. */
+  /** The files that `write` will write. Empty if the checkout already has them with this content. */
   files: string[];
   write(): Promise<string[]>;
 }
 
-/** Prepares a copy of a blueprint. Doesn't copy images, but shows those that the checkout already has. */
+/**
+ * Prepares a copy of a blueprint. Doesn't copy images, but the copied document shows those that the checkout already
+ * has.
+ */
 export async function prepareCopy(blueprint: Blueprint, target: string): Promise<BlueprintCopy | Refusal> {
   const files = await filesIn(target, blueprint);
   if (!files.ok) return files;
@@ -99,8 +105,8 @@ function textsOf(
 }
 
 /**
- * Writes the JSON file last. If a sync is interrupted before that, the next one still recognises the files that it has
- * left.
+ * Writes the JSON file last. If a sync is interrupted before that, the next sync still recognises the files that were
+ * left behind.
  */
 async function writeTexts({ md, json }: BlueprintFiles, texts: SyncTexts): Promise<string[]> {
   await replaceFile(md, texts.markdown, { mode: 0o644 });
@@ -110,7 +116,7 @@ async function writeTexts({ md, json }: BlueprintFiles, texts: SyncTexts): Promi
 
 /** Whether the files already have this content. Ignores the time when they were generated. */
 async function isWritten({ md, json }: BlueprintFiles, texts: SyncTexts): Promise<boolean> {
-  // `filesIn` has checked that both are our own regular files, or don't exist.
+  // This is safe, because `filesIn` has checked that both are our own regular files, or don't exist.
   const [markdown, known] = await Promise.all(
     [md, json].map((path) => readFile(path, "utf8").catch(() => "")),
   );

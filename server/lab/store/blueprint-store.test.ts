@@ -169,7 +169,7 @@ async function changeSomething(
   else if (action === "delete") {
     await store.saveBoard(id, "root", { nodes: nodes.filter((other) => other !== node), edges: [] });
   } else if (!boards[node.id]) {
-    // The first board inside a node isn't a step in the history, so create it before the next step.
+    // Creating the first board inside a node isn't a step in the history, so make a step right after it.
     await store.saveBoard(id, node.id, boardOf(`in${name}`));
     await store.saveBoard(id, `in${name}`, boardOf(`deep${name}`));
     await store.saveBoard(id, "root", { nodes: [...nodes, nodeOf(`after${name}`)], edges: [] });

@@ -55,8 +55,8 @@ type ChangedBlueprint = StoredBlueprint | null;
 type Edit = (blueprint: StoredBlueprint, now: string) => ChangedBlueprint | Promise<ChangedBlueprint>;
 
 /**
- * The queue for changes that first check all blueprints. To avoid deadlocks, always enter it before the queue of a
- * single blueprint.
+ * The key of the queue for changes that first check all blueprints. To avoid deadlocks, always enter this queue before
+ * that of a single blueprint.
  */
 const SLUG_CHAIN_KEY = "__syncslug__";
 
@@ -64,17 +64,17 @@ const isBlueprintId = (id: string) => blueprintIdSchema.safeParse(id).success;
 
 /**
  * The library of architecture boards, with one file per blueprint. The returned records are shared and therefore
- * frozen. Their histories only contain empty steps, so that callers can count them.
+ * frozen. The steps in their histories are empty, because callers only count them.
  */
 export class BlueprintStore {
   private readonly chains = new KeyedQueue();
   private readonly caches = new Map<string, StateCache<Blueprint>>();
   /**
-   * When each board was last changed, by blueprint. For changes before this server started, we only know the time of
-   * the blueprint's last one.
+   * When each board was last changed, by blueprint. If a board hasn't changed since the server started, this is the
+   * time of the whole blueprint's last change, because nothing more exact is stored.
    */
   private readonly boardChanges = new Map<string, Map<string, string>>();
-  /** Blueprints that couldn't be read the last time. They have already been logged. */
+  /** Blueprints whose last read failed. That is already logged, so it isn't logged again. */
   private readonly unreadable = new Set<string>();
 
   async create(name: string, linkedDir: string): Promise<Blueprint> {
@@ -97,7 +97,7 @@ export class BlueprintStore {
       this.chains.run(record.id, async () => {
         let adopted = false;
         await updateJsonFile<object>(path, async (stored) => {
-          // A blueprint that can't be read still exists, and must not be replaced by an older copy.
+          // Throw if the stored blueprint can't be read, because it must not be replaced by an older copy.
           if (stored) checkStored(stored, path);
           else await this.assertRoom();
           adopted = !stored;
@@ -113,8 +113,8 @@ export class BlueprintStore {
   }
 
   /**
-   * Null if there is none. Throws if the file can't be read, so that a user who is drawing on it doesn't think it was
-   * deleted.
+   * Null if there is no such blueprint. Throws if its file can't be read, so that a user who is drawing doesn't think
+   * that it was deleted.
    */
   async read(id: string): Promise<Blueprint | null> {
     if (!isBlueprintId(id)) return null;
@@ -129,7 +129,7 @@ export class BlueprintStore {
     }
   }
 
-  /** Returns the most recently changed blueprint first. Leaves out those that can't be read. */
+  /** Returns all blueprints that can be read, the most recently changed first. */
   async list(): Promise<Blueprint[]> {
     const names = await readdir(getBlueprintsDir()).catch((error: unknown) => {
       if (isMissing(error)) return [];
@@ -152,7 +152,10 @@ export class BlueprintStore {
     return this.change(id, (blueprint) => ({ ...blueprint, linkedDir }));
   }
 
-  /** `began` is the text from when the user started editing. */
+  /**
+   * `began` is the text as it was when the user started editing. With it, changes that others have made since then are
+   * kept.
+   */
   async setStack(id: string, text: string, began?: string): Promise<Blueprint> {
     const typed = { stack: text.trimEnd() };
     return this.change(id, async (blueprint) => {
@@ -296,7 +299,7 @@ export class BlueprintStore {
     return this.apply(id, (blueprint) => ({ blueprint, proposal }));
   }
 
-  /** If the proposal can't be applied, it stays in the queue. */
+  /** Applies a proposal and removes it from the queue. If it can't be applied, throws and leaves it in the queue. */
   acceptProposal(id: string, proposalId: string): Promise<ProposalOutcome & { blueprint: Blueprint }> {
     return this.apply(id, (blueprint) => takeProposal(blueprint, proposalId));
   }
@@ -327,7 +330,10 @@ export class BlueprintStore {
     return this.change(id, (blueprint) => withoutCustomType(blueprint, customTypeId));
   }
 
-  /** Changes only the queue of proposals. Users who are drawing at the same time can still save their boards. */
+  /**
+   * Changes only the queue of proposals. Keeps `changedAt`, so that users who are drawing at the same time can still
+   * save their boards.
+   */
   private changeQueue(id: string, edit: (blueprint: StoredBlueprint) => StoredBlueprint): Promise<Blueprint> {
     return this.write(id, (blueprint, updatedAt) => {
       const { changedAt = blueprint.updatedAt } = blueprint;

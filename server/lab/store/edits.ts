@@ -70,8 +70,8 @@ export function withProposal(
 
 /**
  * Prepares a proposal for the queue. Replaces names with ids, because the user may rename nodes in the meantime. Also
- * returns which changes wouldn't fit after all earlier proposals in the queue, because the agent may be gone when the
- * user accepts this one.
+ * returns the changes that won't be possible once all earlier proposals in the queue are applied, because the agent may
+ * be gone when the user accepts this proposal.
  */
 export function queuedProposal(
   { boards, proposals }: StoredBlueprint,

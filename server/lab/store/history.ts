@@ -8,7 +8,7 @@ import {
 } from "../../../common/records/blueprint.js";
 import type { StoredBlueprint, StoredHistory } from "./stored-blueprint.js";
 
-/** Replaces a board, as one step that can be undone. Creating a board is no step. */
+/** Replaces or creates a board. Only replacing it is a step that can be undone. */
 export function commitBoard(
   blueprint: StoredBlueprint,
   key: string,

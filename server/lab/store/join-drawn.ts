@@ -22,7 +22,7 @@ const EMPTY_BOARD: BlueprintBoard = { nodes: [], edges: [] };
 
 /**
  * Applies what the user has drawn since they read the board, and keeps what others have changed in the meantime. Null
- * if the board already contains all of it, for example because an earlier response got lost.
+ * if the board already contains the user's changes, for example because an earlier response got lost.
  */
 export function withDrawn(
   blueprint: StoredBlueprint,
@@ -41,8 +41,8 @@ export function withDrawn(
 }
 
 /**
- * Replaces a board in one step that can be undone. Adds the inner boards before, so that undoing the step removes them
- * together with their nodes.
+ * Replaces a board in one step that can be undone. Adds the boards in `inner` first, so that undoing the step removes
+ * them together with their nodes.
  */
 function commitWithInner(
   blueprint: StoredBlueprint,
@@ -59,7 +59,8 @@ function commitWithInner(
 }
 
 /**
- * Restores the deleted node that contains a board, with everything inside it, because a user is still drawing there.
+ * Restores the deleted node that contains a board, with everything inside it, because a user is still drawing on that
+ * board.
  */
 function restoreNodeOf(blueprint: StoredBlueprint, key: string, at: string): StoredBlueprint {
   const { boards } = blueprint;
@@ -95,7 +96,10 @@ function containingNode(boards: Boards, parent: string, key: string): string | n
   return null;
 }
 
-/** Finds the boards that were inside deleted nodes, because a deleted node comes back if the user has changed it. */
+/**
+ * Finds the boards that were inside deleted nodes. They are needed because a deleted node comes back if the user has
+ * changed it.
+ */
 function boardsOfDeletedNodes(blueprint: StoredBlueprint, key: string, ids: readonly string[]): Boards {
   const missing = new Set(ids.filter((id) => !Object.hasOwn(blueprint.boards, id)));
   let inner: Boards = {};
@@ -108,7 +112,8 @@ function boardsOfDeletedNodes(blueprint: StoredBlueprint, key: string, ids: read
 }
 
 /**
- * Returns the steps of a board, latest first. Includes the redo steps, because they contain what an undo has removed.
+ * Returns a board's redo steps and then its undo steps, both with the latest first. The redo steps are needed because
+ * they contain what an undo has removed.
  */
 function* stepsOf({ undo, redo }: StoredBlueprint, key: string) {
   for (const step of [redo, undo].flatMap((history) => (ownValue(history, key) ?? []).toReversed())) {

@@ -45,15 +45,18 @@ function countable(history: StoredHistory): Blueprint["undo"] {
 }
 
 /**
- * Returns the stamp for the next change. Each state needs a unique stamp, even if changes follow quickly or the clock
- * was set back.
+ * Returns the `updatedAt` for the next change. It must be unique for each state, even if changes follow quickly or the
+ * clock was set back.
  */
 export function nextStamp({ updatedAt }: Pick<Blueprint, "updatedAt">): string {
   const last = Date.parse(updatedAt);
   return new Date(Math.max(Date.now(), Number.isNaN(last) ? 0 : last + 1)).toISOString();
 }
 
-/** Whether a caller with this stamp knows the current boards. Changes to the queue of proposals don't matter. */
+/**
+ * Whether a caller knows the current boards. `stamp` is the `updatedAt` that they have read. Later changes to the queue
+ * of proposals don't matter.
+ */
 export function isCurrent({ updatedAt, changedAt = updatedAt }: Blueprint | StoredBlueprint, stamp: string) {
   return stamp === updatedAt || (stamp >= changedAt && stamp < updatedAt);
 }

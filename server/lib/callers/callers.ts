@@ -7,7 +7,7 @@ import { endKey, type FindEnds, openList } from "./connection-list.js";
 export interface Callers {
   /** Checks the account of each connection as soon as it arrives. */
   watch(server: Server): void;
-  /** Whether a request comes from the server's own account or from root. */
+  /** Whether the server may answer a request. It refuses requests from other accounts of this machine, except root. */
   mayCall(request: IncomingMessage): Promise<boolean>;
 }
 
@@ -26,7 +26,8 @@ const openSystemLists = once(() => ({ tcp: openList("tcp"), tcp6: openList("tcp6
 
 /**
  * Every account of a machine can reach its loopback address, and a caller gets a shell as the server's user. Commands
- * and tunnels send no secret, so we ask the system which account they belong to. If it can't tell, everybody may call.
+ * and tunnels send no secret, so we ask the system which account they belong to. If the system has no list of
+ * connections, everybody may call.
  */
 export function identifyCallers(
   account = process.geteuid?.(),
@@ -37,7 +38,7 @@ export function identifyCallers(
 
   async function isOwn(findEnds: FindEnds, socket: Socket): Promise<boolean> {
     const { localAddress, localPort, remoteAddress, remotePort } = socket;
-    // A connection that is already closed has no address any more.
+    // A connection that is already closed has no address any more, so its caller can't be checked.
     if (!localAddress || !localPort || !remoteAddress || !remotePort) return false;
     const here = { host: localAddress, port: localPort };
     const there = { host: remoteAddress, port: remotePort };
@@ -47,11 +48,11 @@ export function identifyCallers(
       const ends = await (reading === 1 ? findEnds(theirs) : findEnds(theirs, ours));
       const caller = ends.get(theirs) ?? (await tcp6?.(theirs6))?.get(theirs6);
       if (caller) {
-        // If the connection is closed, its port in the list may belong to another one.
+        // Once the connection is closed, its port may belong to another connection, and so may the listed account.
         return !socket.destroyed && caller.hasOwner && [account, ROOT].includes(caller.account);
       }
-      // The connection exists but the caller isn't listed, so it is outside this system. An example is a browser in
-      // Windows that calls a server in WSL.
+      // If the connection exists but the caller isn't listed, the caller is outside this system and may call. An
+      // example is a browser in Windows that calls a server in WSL.
       if (reading === 2) return ends.get(ours)?.isEstablished ?? false;
     }
   }

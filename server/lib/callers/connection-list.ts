@@ -5,7 +5,7 @@ import { KeyedQueue } from "../keyed-queue.js";
 /** One end of a connection, as the system lists it. */
 export interface ListedEnd {
   account: number;
-  /** False for what remains of a closed connection. The system then lists root as its account. */
+  /** Whether a process still has this end of the connection. If not, the system lists root as the account. */
   hasOwner: boolean;
   isEstablished: boolean;
 }
@@ -24,7 +24,10 @@ type Found = ReadonlyMap<string, ListedEnd>;
 export type FindEnds = (...keys: readonly string[]) => Promise<Found>;
 
 const ESTABLISHED = "01";
-/** The number, both addresses, the state, queues, timers, the account, a timeout and the inode. */
+/**
+ * Matches a line of the list: its number, both addresses, the state, queues, timers, the account, a timeout and the
+ * inode.
+ */
 const LINE = /^ *\d+: (\S+ \S+) (\S+) \S+ \S+ \S+ +(\d+) +\d+ (\d+)/;
 /** The system returns no more than this at once. */
 const PIECE_BYTES = 4_096;
@@ -32,8 +35,8 @@ const PIECE_BYTES = 4_096;
 const readAt = promisify(read);
 
 /**
- * Opens the system's list. Null if there is none. The file stays open, because the server must be able to read it even
- * if its callers have used up all files that it may open.
+ * Opens the system's list of connections. Null if there is none. The file stays open, because the server must be able
+ * to read it even if its callers have used up all files that it may open.
  */
 export function openList(name: ListName): FindEnds | null {
   let file: number;
@@ -54,8 +57,8 @@ export function openList(name: ListName): FindEnds | null {
 }
 
 /**
- * Lets all waiting callers share one reading of the list, because even a short list takes milliseconds. A reading that
- * has started may already have passed their entries, so they get the next one.
+ * Lets all waiting callers share one reading of the list, because even a short list takes milliseconds. A caller that
+ * comes during a reading gets the next one, because the current reading may already have passed the caller's entry.
  */
 export function findTogether(readPieces: () => AsyncIterable<string>): FindEnds {
   const queue = new KeyedQueue();
@@ -98,13 +101,14 @@ async function search(pieces: AsyncIterable<string>, wanted: ReadonlySet<string>
 }
 
 /**
- * Identifies the end at `own` of a connection with `other`. Needs both, because another address can have the same port.
+ * Identifies the end at `own` of a connection with `other`. Needs both addresses, because several connections can have
+ * one of them in common.
  */
 export function endKey(list: ListName, own: Address, other: Address): string {
   return `${addressText(list, own)} ${addressText(list, other)}`;
 }
 
-/** The system writes the four bytes of an address as one number, in its own byte order. */
+/** Returns an address as the system lists it: each four bytes as one number, in the system's own byte order. */
 function addressText(list: ListName, { host, port }: Address): string {
   const ipv4 = host.split(".").map(Number);
   const bytes = list === "tcp" ? ipv4 : [0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 255, 255, ...ipv4];

@@ -87,7 +87,7 @@ it("puts a mark next to a cell with several lines into its column", () => {
   expect(pageText(below).split("\n").slice(2)).toEqual([`${" ".repeat(40)}x`, `${" ".repeat(50)}x`]);
   const list = [piece("Terms of payment:", 50), piece("a)", 90, 680), piece("b)", 90, 660)];
   expect(pageText(list)).toBe("Terms of payment:\na)\nb)");
-  // Drawings can have any size.
+  // A drawing can place text anywhere, but the line must not become endless.
   expect(page(1e12).length).toBeLessThan(1_000);
 });
 
@@ -107,7 +107,7 @@ it("takes neither a bold word nor the text of a list's entry for a column", () =
   const line = (...texts: [string, number][]) =>
     pageText(texts.flatMap(([str, left]) => [piece(" ", left), piece(str, left)].map(inLine)));
   const inLine = (text: ReturnType<typeof piece>) => ({ ...text, hasEOL: false });
-  // Verdana has the widest blanks.
+  // The positions are from a text in Verdana, which has the widest spaces.
   expect(line(["The", 50], ["Client", 68.6], ["pays", 102.2])).toBe("The Client pays");
   expect(line(["•", 50], ["Care and hosting", 68])).toBe("• Care and hosting");
 });
@@ -152,7 +152,7 @@ it("doesn't join two prices of a printed form", () => {
 it("reads a price with a shadow only once", () => {
   const [shadow, unit] = [{ ...piece("90", 50.8, 699.2), hasEOL: false }, piece(" EUR", 62)];
   expect(pageText([shadow, { ...piece("90", 50), hasEOL: false }, unit])).toBe("90 EUR");
-  // Two letters next to each other, and two rows.
+  // Equal texts next to each other or in two rows aren't shadows.
   const narrow = { ...piece("l", 50), width: 2.2, hasEOL: false };
   expect(pageText([narrow, { ...narrow, transform: [10, 0, 0, 10, 52.2, 700] }])).toBe("ll");
   expect(pageText([piece("90", 50), piece("90", 50, 688)])).toBe("90\n90");

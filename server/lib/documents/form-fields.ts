@@ -10,7 +10,7 @@ interface FormField {
   radioButton?: boolean;
   /** "Off" for a box that isn't ticked. Null if nobody has touched it. */
   fieldValue?: unknown;
-  /** For a radio button: the value that the field has if this button is chosen. */
+  /** The value that the field has if this radio button is chosen. */
   buttonValue?: string | null;
   options?: { exportValue: string; displayValue: string }[];
   hidden?: boolean;
@@ -18,7 +18,7 @@ interface FormField {
   rect?: readonly number[];
 }
 
-/** Nobody fills in more, and each field has to be matched with the texts of its page. */
+/** Ignores all fields after this many, because each field has to be compared with all texts of its page. */
 const MAX_FIELDS = 1_000;
 const LETTER_POINTS = 10;
 
@@ -66,7 +66,7 @@ export function withFormFields(pieces: readonly PagePiece[], fields: readonly Fo
 }
 
 const isText = ({ str }: PagePiece) => str.trim() !== "";
-/** The top of its capital letters. */
+/** The height at which a text's capital letters end. */
 const topOf = (piece: PagePiece) => baseOf(piece) + 0.7 * (piece.transform[0] ?? 0);
 const leftOf = ({ transform }: PagePiece) => transform[4] ?? 0;
 const baseOf = ({ transform }: PagePiece) => transform[5] ?? 0;

@@ -35,7 +35,8 @@ function isFromRight(pieces: readonly PagePiece[]): boolean {
 }
 
 /**
- * A wider gap than this between two words, relative to the font size, is a space. The PDF may not contain that space.
+ * If the gap between two words is wider than this, relative to the font size, there is a space between them, even if
+ * the PDF doesn't contain it.
  */
 const BLANK = 0.15;
 const DRAWN_LETTERS = /[\ufb50-\ufdff\ufe70-\ufefe]/g;

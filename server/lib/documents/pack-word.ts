@@ -129,7 +129,7 @@ class WordWriter {
       case "thematicBreak":
         return [new Paragraph({ border: { bottom: LINE } })];
       case "html":
-        // Show it as text, because it may be something like a price "<b>".
+        // Show it as text, because the author may have meant it literally.
         return isNote(block) ? [] : [new Paragraph({ ...look, children: linesOf(block.value) })];
       default: {
         const text = plainText(block);
@@ -176,7 +176,10 @@ interface RunLook {
 
 const plain = (value: string): PhrasingContent[] => [{ type: "text", value }];
 
-/** Hebrew and Arabic paragraphs run from right to left. The first letter of a paragraph decides. */
+/**
+ * Returns the text and the direction of a paragraph. It runs from right to left if its first letter is Hebrew or
+ * Arabic.
+ */
 function textOf(
   contents: PhrasingContent[],
   look: RunLook = {},
@@ -196,7 +199,8 @@ function runsOf(contents: readonly PhrasingContent[], look: RunLook = {}): Parag
       case "delete":
         return runsOf(content.children, { ...look, strike: true });
       case "link": {
-        // Any other address leads nowhere from a document.
+        // Only keep links to web pages and mail addresses, because others, such as relative ones, lead nowhere from a
+        // document.
         if (!/^(?:https?:\/\/|mailto:)[^\s<>"]+$/i.test(content.url)) return runsOf(content.children, look);
         const children = runsOf(content.children, { ...look, style: "Hyperlink" });
         return [new ExternalHyperlink({ link: content.url, children })];
@@ -217,7 +221,7 @@ function runsOf(contents: readonly PhrasingContent[], look: RunLook = {}): Parag
   });
 }
 
-/** HTML comments, which readers should not see. */
+/** Whether this is an HTML comment, which readers should not see. */
 const isNote = ({ value }: Html) => /^<!--.*-->$/s.test(value.trim());
 
 /** Match the words of one direction, with the spaces and signs between them. */

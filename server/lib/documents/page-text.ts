@@ -12,8 +12,8 @@ export interface PagePiece {
 }
 
 /**
- * Text after a wider gap than this, relative to the font size, is in another column. If two headers fill their cells,
- * only the table's own margins are between them. Spaces between words are narrower.
+ * Text after a wider gap than this, relative to the font size, is in another column. This is wider than a space, but so
+ * small that it also separates two headers that fill their cells.
  */
 const WIDE_GAP = 0.5;
 const MARK_LETTERS = 3;
@@ -24,13 +24,19 @@ const JUSTIFIED_GAP = 2;
 const LIST_GAP = 1.5;
 const LETTER_WIDTH = 5;
 /**
- * A text that is longer than this and starts this much higher, in points, is the next column of the page and not a cell
- * of the row.
+ * If a text is longer than this and starts this many points higher than the text before it, it begins the next column
+ * of the page and isn't a cell of the same row.
  */
 const NEXT_COLUMN = { rise: 100, letters: 20 };
-/** In points. If the row above starts this much further to the left, the first cell is merged with the one above. */
+/**
+ * If a row starts this many points further to the right than the row above, its first cell is merged with the one
+ * above.
+ */
 const FIRST_CELL = 60;
-/** No page has more columns, but a drawing can have text anywhere. */
+/**
+ * The highest position, in letters, at which text in a line can start. No table is wider, but a drawing can have text
+ * anywhere.
+ */
 const MAX_COLUMNS = 500;
 
 /**
@@ -50,7 +56,8 @@ export function pageText(drawn: readonly PagePiece[], rules: readonly Rule[] = [
     const { str, transform, width, hasEOL } = piece;
     if (str.trim()) {
       const [, , , , start = 0, bottom = 0] = transform;
-      // The values of a printed form can follow each other without a line end, and two prices would become one.
+      // Start a new line for text at another height, because the values of a printed form can follow each other without
+      // a line end. Otherwise two prices would become one.
       if (line.trim() && sizeOf(piece) > 0 && Math.abs(bottom - height) > sizeOf(piece)) {
         text += `${line}\n`;
         line = "";
@@ -79,7 +86,10 @@ export function pageText(drawn: readonly PagePiece[], rules: readonly Rule[] = [
   return readableBoxes((text + line).trim());
 }
 
-/** Text with a shadow is drawn twice, almost at the same position: 90 would become 9090. */
+/**
+ * Removes the second copy of a text with a shadow, which is drawn twice at almost the same position. Otherwise 90 would
+ * become 9090.
+ */
 function withoutShadows(pieces: readonly PagePiece[]): PagePiece[] {
   const last = new Map<string, PagePiece>();
   return pieces.map((piece) => {
@@ -96,8 +106,8 @@ function isOver(piece: PagePiece, other: PagePiece): boolean {
 }
 
 /**
- * Returns the words of justified lines, except the first of each. Such a line ends at the same margin as a line without
- * gaps.
+ * Returns the words that only have wide gaps before them because their line is justified. Such a line ends at the same
+ * margin as a line without gaps.
  */
 function justifiedWords(pieces: readonly PagePiece[]): Set<PagePiece> {
   const lines: PagePiece[][] = [[]];
@@ -115,7 +125,10 @@ function justifiedWords(pieces: readonly PagePiece[]): Set<PagePiece> {
   return new Set(lines.filter((line) => isEven(line) && isAtMargin(line)).flatMap((line) => line.slice(1)));
 }
 
-/** Whether all gaps between the words of a line are equal and not wide. A single gap may separate two cells. */
+/**
+ * Whether the gaps between the words of a line are equal and not wide. False for a single gap and for a line of marks,
+ * because these may separate cells.
+ */
 function isEven(words: readonly PagePiece[]): boolean {
   const gaps = gapsIn(words);
   const [first = 0] = gaps;

@@ -11,14 +11,14 @@ const ENOUGH_CHARACTERS = 150_000;
 
 /** Returns the text of a PDF. Blocks the thread until it is done. */
 export async function pdfTextHere(data: Uint8Array): Promise<string> {
-  // Bundled into one program, the library can't find its worker next to itself.
+  // Give the library its worker, because it can't find the worker's file once both are bundled into one program.
   Object.assign(globalThis, { pdfjsWorker: pdfWorker });
   const document = await getDocument({
     data,
     isEvalSupported: false,
     disableFontFace: true,
     useSystemFonts: false,
-    // Nobody sees the pictures, and unpacking them takes time.
+    // Skip the images, because we only need the text and decoding them takes time.
     maxImageSize: 0,
     verbosity: 0,
   }).promise;

@@ -1,7 +1,9 @@
 import { buffer } from "node:stream/consumers";
 import { Worker } from "node:worker_threads";
 
-/** "word" creates a Word document from a text, and returns it as base64. */
+/**
+ * "pdf" and "docx" return the text of such a file. "word" creates a Word document from a text and returns it as base64.
+ */
 export type DocumentKind = "pdf" | "docx" | "word";
 
 const MAX_MEMORY_BYTES = 1024 ** 3;
@@ -9,8 +11,8 @@ const LOOK_MS = 100;
 
 /**
  * Reads or creates a document: takes base64 from standard input, and prints the result as one line of JSON. Prints
- * nothing if that fails. The work runs in a thread, so that this one can end the process if the document fills the
- * memory.
+ * nothing if that fails. The work runs in a second thread, so that the main thread can end the process if the document
+ * fills the memory.
  */
 export async function readDocument(kind: string): Promise<void> {
   const input = (await buffer(process.stdin)).toString("latin1");

@@ -1,7 +1,7 @@
 import { OPS, type PDFPageProxy, Util } from "pdfjs-dist/legacy/build/pdf.mjs";
 import type { PagePiece } from "./page-text.js";
 
-/** A line on a page, from left to right. */
+/** A horizontal line on a page. */
 export interface Rule {
   left: number;
   right: number;
@@ -14,12 +14,15 @@ const THICKEST = 0.15;
 /** A page with more lines than this is a drawing, such as a map. Nothing on it counts as struck out. */
 const MAX_RULES = 10_000;
 /**
- * How far a line that strikes out text is above the text's baseline, relative to the font size. An underline is below
- * it.
+ * How far above a text's baseline a line must be to strike out the text, relative to the font size. An underline is
+ * lower.
  */
 const THROUGH = [0.15, 0.5] as const;
 
-/** Finds all horizontal lines. A PDF has no struck-out text, but draws a line over it. */
+/**
+ * Finds the horizontal lines on a page, because a PDF strikes out text by drawing a line over it. Empty if there are
+ * too many.
+ */
 export async function rulesOn(page: PDFPageProxy): Promise<Rule[]> {
   const { fnArray, argsArray } = await page.getOperatorList();
   const rules: Rule[] = [];

@@ -36,7 +36,7 @@ export async function mergeEdits<Stored extends object>(
   return { ...stored, ...changes };
 }
 
-/** The error for fields in which somebody's change would be lost. */
+/** Returns the error for fields that can't be saved, because this would undo what others have changed in them. */
 export function changedElsewhere(fields: readonly string[]): RpcError {
   return new RpcError("CONFLICT", CHANGED_ELSEWHERE_SENTENCE, {
     type: CHANGED_ELSEWHERE,
@@ -45,8 +45,8 @@ export function changedElsewhere(fields: readonly string[]): RpcError {
 }
 
 /**
- * Merges a list whose rows have names, such as accounts. Only applies what the user changed, added or removed, and
- * treats each row as one value.
+ * Merges what the user changed into a list whose rows have names, such as accounts. Throws if others have changed the
+ * same row differently. Without `began`, replaces the whole list.
  */
 export function mergeRows<Row>(
   stored: readonly Row[],
@@ -71,8 +71,8 @@ export function mergeRows<Row>(
 }
 
 /**
- * Adds the names of values that can't be merged to `clashes`, such as "overview.title" for a nested field. An undefined
- * value removes the field.
+ * Merges two objects field by field. If a value can't be merged, adds its name to `clashes`, such as "overview.title"
+ * for a nested field. An undefined value in the result removes the field.
  */
 async function mergeObjects(
   stored: JsonObject,
@@ -103,7 +103,7 @@ async function mergeValues(
     return withoutGaps(merged);
   }
   if (isAlike(stored, began) || isAlike(stored, sent)) return sent;
-  // If its last entry was removed, a list may be sent as null.
+  // A list may be sent as null if the user removed its last entry.
   if (Array.isArray(sent) || (Array.isArray(began) && !sent)) {
     const [now, typed, before] = [listOf(stored), listOf(sent), listOf(began)];
     if (!haveSameRowChanged(now, typed, before)) return mergeRows(now, typed, before, JSON.stringify);
@@ -118,8 +118,8 @@ async function mergeValues(
 }
 
 /**
- * Whether both sides changed the same row of a list without names, such as packages with prices. Merging would keep
- * both versions of the row.
+ * Whether both sides changed the same row of a list whose rows have no names, such as packages with prices. Merging
+ * would keep both versions of the row.
  */
 function haveSameRowChanged(now: readonly unknown[], typed: readonly unknown[], before: readonly unknown[]) {
   const [theirs, ours, old] = [now, typed, before].map(

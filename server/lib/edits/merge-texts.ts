@@ -17,7 +17,7 @@ const MAX_BYTES = 32 * 1024 * 1024;
 const MAX_CLASHES = 127;
 
 /**
- * Merges line by line, without changing a byte. Null if both sides changed the same lines. Git also reports a conflict
+ * Merges two changed versions of a text line by line. Null if both changed the same lines. Git also reports a conflict
  * if both only added something at the same position, such as at the end of a list of notes. With `keepsAdditions`, both
  * additions stay, with the incoming one first.
  */
@@ -40,8 +40,8 @@ export async function mergeTexts(
 }
 
 /**
- * Merges a text that was typed into a field, which has no CRLF. The result has the line ends of the stored text. Null
- * if both sides changed the same lines.
+ * Merges a text that was typed into a field. Such a text never has CRLF, so the result gets the line ends of the stored
+ * text. Null if both sides changed the same lines.
  */
 export async function mergeTyped({ local, base, incoming }: Versions): Promise<string | null> {
   const [typed, began, stored] = [plain(local), plain(base), plain(incoming)];
@@ -51,7 +51,10 @@ export async function mergeTyped({ local, base, incoming }: Versions): Promise<s
 
 const plain = (text: string) => text.replaceAll("\r\n", "\n");
 
-/** Adds a missing line end first. Otherwise the last line would differ from the same line with more text after it. */
+/**
+ * Merges texts whose last line may lack a line end. Adds it first, otherwise that line would count as changed once
+ * another line follows it.
+ */
 async function mergeLines(typed: string, began: string, stored: string): Promise<string | null> {
   const whole = (text: string) => (text === "" || text.endsWith("\n") ? text : `${text}\n`);
   const versions = { local: whole(typed), base: whole(began), incoming: whole(stored) };
@@ -69,7 +72,10 @@ function markersBeside(versions: Versions): number {
   return rows.reduce((longest, { length }) => Math.max(longest, length), 6) + 1;
 }
 
-/** Keeps the additions of both sides. Null if both sides changed or removed the same lines of the base. */
+/**
+ * Replaces git's conflict markers with the additions of both sides. Null if both sides changed or removed the same
+ * lines of the base.
+ */
 function withAdditions(text: string, size: number): string | null {
   const [ours, middle, theirs, end] = ["<", "|", "=", ">"].map((sign) => sign.repeat(size));
   const kept: string[] = [];

@@ -20,7 +20,7 @@ export function browserFolder(
 ): string {
   const snap = platform === "linux" && executable ? snapOf(executable) : null;
   if (!snap) return usual;
-  // Each data directory needs a profile of its own.
+  // Add a hash of the whole path, because each data directory needs its own browser profile.
   const mark = createHash("sha256").update(usual).digest("hex").slice(0, 8);
   return join(home, "snap", snap, "common", "plenara", `${basename(usual)}-${mark}`);
 }
@@ -37,8 +37,8 @@ const MAX_LINKS = 8;
 const SCRIPT_BYTES = 4_096;
 
 /**
- * Returns the name of the snap that a browser belongs to. Null if there is none. Its path isn't enough:
- * `/usr/bin/chromium-browser` may be a symlink to the snap's program, or a script that starts it.
+ * Returns the name of the snap that a browser belongs to. Null if it isn't from a snap. The browser's path isn't
+ * enough: `/usr/bin/chromium-browser` may be a symlink to the snap's program, or a script that starts it.
  */
 function snapOf(executable: string): string | null {
   let path = executable;
@@ -60,7 +60,7 @@ function linkTarget(path: string): string | null {
   }
 }
 
-/** Empty if the program isn't a script or can't be read. */
+/** Returns the start of a script. Empty if the program isn't a script or can't be read. */
 function startOfScript(path: string): string {
   let file: number | undefined;
   try {

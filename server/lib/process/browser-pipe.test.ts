@@ -15,7 +15,7 @@ it("returns the right answer to each call, however the data is split", async () 
   const calls = [pipe.send("A"), pipe.send("B", {}, "page")];
   const text =
     '{"id":2,"result":{"name":"Zoë"}}\0{"method":"E","params":{},"sessionId":"page"}\0{"id":1,"error":{"message":"No A"}}\0';
-  // This even splits characters.
+  // Writing single bytes even splits characters.
   for (const byte of Buffer.from(text)) answers.write(Buffer.from([byte]));
   await expect(calls[0]).rejects.toThrow("No A");
   expect(await calls[1]).toEqual({ name: "Zoë" });

@@ -14,7 +14,7 @@ export function spawnForm(
   options: FindOptions = {},
 ): SpawnForm {
   if (platform !== "win32") return { command, args: [...args] };
-  // On Windows, names of variables ignore case. In a copy of the environment they no longer do.
+  // Search for PATH in any case. Windows ignores the case of variables, but a copy of the environment doesn't.
   const path = Object.entries(env).find(([name]) => name.toUpperCase() === "PATH")?.[1];
   const search = { path, ...options, platform };
   const program = /[\\/]/.test(command) ? command : findAgentOnPath(command, search);

@@ -39,8 +39,8 @@ function rankOf(extension: string): number {
 }
 
 /**
- * Searches for a program on the search path, then in the folders that installers use. A program that was started from a
- * desktop often has a shorter search path than the user's terminal.
+ * Searches for a program on the search path, then in the folders that installers use. These may be missing from the
+ * search path if this program was started from a desktop. Null if the program isn't found.
  */
 export function findAgentOnPath(name: string, options: FindOptions = {}): string | null {
   const isWindows = (options.platform ?? process.platform) === "win32";
@@ -56,7 +56,7 @@ export function findAgentOnPath(name: string, options: FindOptions = {}): string
   return null;
 }
 
-/** Like the system, skips folders and files that aren't executable. */
+/** Whether a path is an executable file. The system also skips anything else on the search path. */
 function isProgram(path: string): boolean {
   try {
     accessSync(path, constants.X_OK);

@@ -6,7 +6,7 @@ export type RepoTool = "gh" | "glab";
 const VERSION_LIMIT_MS = 10_000;
 const SIGN_IN_LIMIT_MS = 15_000;
 
-/** Throws if the tool exists but doesn't answer, because then we don't know. */
+/** Throws if the tool doesn't answer in time, because it may be installed all the same. */
 export function isRepoToolInstalled(tool: RepoTool): Promise<boolean> {
   return succeeds(tool, ["--version"], VERSION_LIMIT_MS);
 }

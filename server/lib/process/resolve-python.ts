@@ -11,20 +11,23 @@ interface PythonOptions {
   platform?: NodeJS.Platform;
   /** Whether a program is on the search path. */
   which?: (name: string) => Promise<boolean>;
-  /** Returns what a command prints about its version, on either output. */
+  /** Returns the version that a command prints, to standard output or to standard error. */
   versionOf?: (command: string, args: readonly string[]) => Promise<string>;
 }
 
 const VERSION_LIMIT_MS = 5_000;
 
-/** On Windows, "python" may be an old version, or a placeholder that opens the store. So check its version. */
+/**
+ * The commands to try on Windows. The version of each is checked, because "python" may be an old version, or a
+ * placeholder that opens the store.
+ */
 const WINDOWS_COMMANDS: readonly PythonCommand[] = [
   { command: "py", args: ["-3"] },
   { command: "python", args: [] },
   { command: "python3", args: [] },
 ];
 
-/** Only keeps successes, because the user may install Python while we run. */
+/** The Python command of each platform. Only keeps successes, because the user may install Python while we run. */
 const found = new Map<NodeJS.Platform, PythonCommand>();
 
 export async function resolvePython(options: PythonOptions = {}): Promise<PythonCommand | null> {

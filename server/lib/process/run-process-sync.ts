@@ -53,7 +53,7 @@ function toResult(run: SpawnSyncReturns<Buffer>, platform: NodeJS.Platform, maxB
   const reason = errorCode(run.error);
   const timedOut = reason === TIME_LIMIT;
   const overflowed = reason === OUTPUT_OVERFLOW;
-  // The time limit only ends the program itself, not what it started.
+  // Also end what the program has started, because the limits only end the program itself.
   if (timedOut || overflowed) killGroup(run.pid, platform);
 
   // Both are null if the program didn't start, although their type says otherwise.

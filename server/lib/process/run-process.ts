@@ -24,13 +24,13 @@ export interface RunProcessOptions extends RunOptions {
   killGraceMs?: number;
   /** "latin1" uses one character per byte for input and output. Needed for file names that aren't valid UTF-8. */
   encoding?: "utf8" | "latin1";
-  /** Receives the output piece by piece, and the result then has none of it. */
+  /** Receives the output piece by piece. The result's `stdout` then stays empty. */
   take?(piece: string): void;
   /** Receives each line of the output as soon as it is complete. */
   onLine?(line: string): void;
-  /** Used to kill the program, instead of only killing its process group. */
+  /** Called before the process group is killed. Needed to also kill processes that have left the group. */
   kill?(pid: number): Promise<void>;
-  /** Numbers of files that are open in this process and that the program must not inherit. */
+  /** Open file descriptors of this process that the program must not inherit. */
   withheld?: readonly number[];
 }
 
@@ -42,13 +42,16 @@ const MAX_STDERR_CHARACTERS = 16_000;
  */
 const QUIET_AFTER_EXIT_MS = 500;
 
-/** Runs a program, never through a shell, and returns its output and how it ended. */
+/**
+ * Runs a program and returns its output and how it ended. The program gets the arguments unchanged, even if Windows has
+ * to start it through cmd.exe.
+ */
 export async function runProcess(
   command: string,
   args: readonly string[],
   options: RunProcessOptions = {},
 ): Promise<ProcessResult> {
-  // Don't wait if files are withheld, because these must be the files that are open now.
+  // Don't wait if files are withheld, because their numbers could belong to other files afterwards.
   const turn = options.withheld?.length ? undefined : waitToStart();
   if (turn) await turn;
   if (options.signal?.aborted) return failedToRun("aborted");
@@ -96,7 +99,10 @@ function letNextStart(): void {
 
 type Stdio = ("pipe" | "ignore" | number)[];
 
-/** A file can't be closed for a child alone, so the child gets an empty one under the same number. */
+/**
+ * Starts a program that doesn't inherit these files. A file can't be closed for the program alone, so the program gets
+ * an empty one under the same number.
+ */
 function withholding(
   files: readonly number[],
   start: (stdio: Stdio) => ChildProcess,
@@ -223,7 +229,7 @@ function collect(
         settle(-1);
       });
     });
-    // A program that was stopped may end with any code, but it didn't finish its work.
+    // Ignore the exit code of a program that was stopped. It may be 0, although the program didn't finish its work.
     const codeOf = (code: number | null) => (lastWord ? -1 : (code ?? -1));
     child.on("exit", (code) => settleWhenQuiet(codeOf(code)));
     child.on("close", (code) => {
@@ -232,7 +238,8 @@ function collect(
       result.stderr += decoders.stderr.end();
       settle(codeOf(code));
     });
-    // A child may end without reading its input. Its exit code shows whether that matters.
+    // Ignore errors of the pipes. A child may end without reading its input, and its exit code shows whether that
+    // matters.
     for (const stream of [child.stdin, child.stdout, child.stderr]) stream.on("error", () => undefined);
     child.stdin.end(input, encoding);
   });

@@ -1,6 +1,9 @@
 const running = new Set<AbortController>();
 
-/** Runs work whose result is useless once the server has stopped. The signal aborts at that moment. */
+/**
+ * Runs work whose result is useless once the server stops. The signal that `run` gets is aborted at that moment, or
+ * together with `signal`.
+ */
 export async function untilServerStops<T>(
   signal: AbortSignal | undefined,
   run: (stop: AbortSignal) => Promise<T>,

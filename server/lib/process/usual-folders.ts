@@ -13,12 +13,12 @@ export function usualFolders(platform = process.platform, home = homedir()): str
 
 /**
  * Adds the usual folders to the end of a search path, so that programs found there can also be started. Removes
- * relative folders such as "./node_modules/.bin". They would be searched in each project's folder, where anybody may
- * have put a "git".
+ * relative folders such as "./node_modules/.bin", because they would be searched in each project's folder, where
+ * anybody may have put a "git".
  */
 export function augmentPath(path: string, platform = process.platform, home = homedir()): string {
   const { delimiter, isAbsolute } = platform === "win32" ? win32 : posix;
-  // Windows also takes folders in quotes.
+  // On Windows, a folder may be in quotes.
   const bare = (folder: string) => (platform === "win32" ? folder.replace(/^"/, "") : folder);
   const folders = path.split(delimiter).filter((folder) => isAbsolute(bare(folder)));
   const extra = usualFolders(platform, home).filter((folder) => !folders.includes(folder));

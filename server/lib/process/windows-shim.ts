@@ -37,12 +37,13 @@ export function windowsShimSpawn(
   if (args.some((arg) => /[\r\n]/.test(arg))) {
     throw new Error(`Cannot pass a line break through cmd.exe to ${program}.`);
   }
-  // The wrapper passes its arguments on in another command line, so cmd.exe reads them twice.
+  // Escape the arguments twice, because the wrapper passes them on in a second command line, which cmd.exe reads as
+  // well.
   const words = args.map((arg) => escapeForCmd(cmdArgument(arg)));
   return cmdExeSpawn([escapeForCmd(program), ...words].join(" "));
 }
 
-/** Returns what an npm wrapper would start. Null if the file isn't such a wrapper. */
+/** Returns what an npm wrapper would start. Null if the file isn't such a wrapper, or if Node wasn't found. */
 export function resolveCmdShim(wrapper: string, options: FindOptions = {}): SpawnForm | null {
   let text: string;
   try {

@@ -21,7 +21,7 @@ beforeEach(async () => {
   machine.deploys.skipTo(runId, "fetch");
 });
 
-/** Advances the run by its fetch step, with `fetch` in place of the real one. */
+/** Runs the fetch step with `fetch` instead of the program's own runner. */
 function fetchWith(fetch: MachineStepRunner, more: Partial<AdvanceContext> = {}) {
   const { config, site } = machine;
   return advanceRun(runId, { config, site, times: TIMES, steps: { fetch }, ...more });
@@ -114,7 +114,7 @@ describe("a step on this machine", () => {
     const untrusted: MachineStepRunner = async () => {
       throw new FolderNotTrustedError({ root: "/repo", displayName: "designs" }, "git");
     };
-    // The page asks the user to allow the folder, and a retry then continues.
+    // The error must reach the page, which then asks the user to allow the folder. After that, they can retry the step.
     await expect(fetchWith(untrusted)).rejects.toMatchObject({ cause: { type: "FOLDER_NOT_TRUSTED" } });
     expect(step()).toMatchObject({ status: "failed" });
   });

@@ -37,7 +37,9 @@ export interface AdvanceContext {
   times?: StepTimes;
 }
 
-/** Runs at most one step of a run. */
+/**
+ * Runs the next step of a run, or the one at `idx`, if it can run now. Removes the run's files once the run has ended.
+ */
 export async function advanceRun(runId: string, context: AdvanceContext, idx?: number): Promise<AdvancedRun> {
   const advanced = await runNextStep(runId, context, idx);
   if (advanced.run.status !== "active") {

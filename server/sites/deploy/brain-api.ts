@@ -6,7 +6,7 @@ import { CloudError, reasonOr } from "../../store/cloud/cloud-error.js";
 import { platformCloudConfig, usableCloud } from "../../store/cloud/platform-cloud-config.js";
 import type { CloudAccess } from "../../store/context.js";
 
-/** Returns how to reach the team cloud that keeps the runs. Tests use it to act as a colleague. */
+/** Returns how to reach the team cloud that keeps the runs. Tests pass their own function to act as a colleague. */
 export type BrainOf = (config: Pick<AppConfig, "cloud">) => CloudAccess;
 
 /**

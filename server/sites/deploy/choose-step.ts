@@ -21,11 +21,14 @@ interface ChoiceInput {
   /** The step that the user asked for. Undefined for any step that can run. */
   idx?: number;
   now: number;
-  /** The results of checks that ran again. */
+  /** The results of the checks that earlier calls asked for with "ask". */
   checks: ReadonlyMap<DeployCheckKey, DeployCheck>;
 }
 
-/** Chooses the step to run: the first one that is neither done nor blocked. */
+/**
+ * Chooses the step to run: the first one that isn't done, doesn't wait for another step and has all access that it
+ * needs.
+ */
 export function chooseStep(run: DeployRun, { idx, now, checks }: ChoiceInput): Choice {
   const isAskedFor = idx !== undefined;
   const candidates = isAskedFor ? run.steps.filter((step) => step.idx === idx) : run.steps;

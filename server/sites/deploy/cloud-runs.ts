@@ -60,7 +60,10 @@ const CODES: Readonly<Record<number, RpcErrorCode>> = {
   413: "PAYLOAD_TOO_LARGE",
 };
 
-/** Returns the error for the page, with the details that it shows, such as who is working on a step. */
+/**
+ * Turns an error of the team cloud into one for the page. Keeps the details that the page shows, such as who is working
+ * on a step.
+ */
 export function rpcErrorFromCloud({ status, message, body }: CloudError): RpcError {
   const { holder, sealed } = isObject(body) ? body : {};
   return new RpcError(CODES[status] ?? "INTERNAL_SERVER_ERROR", message, {

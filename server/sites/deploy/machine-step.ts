@@ -10,7 +10,7 @@ export interface MachineStep {
   /** The run as it was when this machine claimed the step. */
   run: DeployRun;
   site: RunSite;
-  /** What earlier steps recorded. Later steps override earlier ones. */
+  /** The fields that earlier steps recorded. If several steps recorded the same field, the last one counts. */
   data: Record<string, unknown>;
   brain: BrainOf;
   config: AppConfig;

@@ -46,7 +46,10 @@ export function traffic(ctx: SitesContext) {
   return asRpc(runsOf(ctx).ask(trafficReportSchema, "/api/deploy-traffic"));
 }
 
-/** Asks the team cloud that has the sites, even if the user has switched to a client's cloud. */
+/**
+ * Whether the user may deploy sites. Asks the team cloud that has the sites, even if the user has switched to a
+ * client's cloud.
+ */
 export async function mayDeploy(ctx: SitesContext): Promise<{ canDeploySites: boolean }> {
   if (!ctx.getCloudConfig()) return { canDeploySites: false };
   const { canDeploySites } = await asRpc(runsOf(ctx).ask(anObject(), "/api/whoami"));

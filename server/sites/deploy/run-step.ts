@@ -49,7 +49,10 @@ export async function runStepHere(run: DeployRun, step: DeployStep, work: StepWo
   return done?.value ?? { run, message: BUSY_HERE };
 }
 
-/** Claims a step. Also succeeds if only the response was lost, because this machine would otherwise wait for itself. */
+/**
+ * Claims a step. If the response is lost, checks whether the claim succeeded, because this machine would otherwise wait
+ * for its own claim to expire.
+ */
 export async function claimStep(cloud: CloudRuns, runId: string, idx: number): Promise<DeployRun> {
   try {
     return await cloud.step(runId, idx, "claim");
@@ -92,7 +95,7 @@ async function carryOut(run: DeployRun, step: DeployStep, work: ClaimedWork): Pr
   const signal = AbortSignal.any([work.stop, lost.signal]);
   const beat = () =>
     cloud.step(run.id, step.idx, "heartbeat").catch((error: unknown) => {
-      // A colleague has taken over the step, or the run has ended.
+      // Stop, because a colleague has taken over the step or the run has ended.
       if (isTaken(error)) lost.abort(error);
     });
   const heartbeat = setInterval(() => void beat(), times.heartbeatMs);
@@ -127,7 +130,9 @@ async function resultOf(
   }
 }
 
-/** Reports a step's result, and tries again if the cloud doesn't answer. Otherwise minutes of work could be lost. */
+/**
+ * Reports a step's result. Tries again if the cloud doesn't answer, because minutes of work could otherwise be lost.
+ */
 async function finish(
   runId: string,
   idx: number,
@@ -149,12 +154,18 @@ async function finish(
   }
 }
 
-/** Whether the cloud refused the request for good. Other errors may come from the network or a proxy. */
+/**
+ * Whether the cloud refused the request for good. Other errors may come from the network or a proxy, so the request can
+ * be repeated.
+ */
 function isFinalRefusal(error: unknown): boolean {
   return isRefusal(error) && error.status < 500 && ![408, 429].includes(error.status);
 }
 
-/** Reads the run after a failed request. An earlier attempt may have succeeded, with only its response lost. */
+/**
+ * Reads the run after a failed request, because an earlier attempt may have succeeded and only its response was lost.
+ * Throws `reason` if the run doesn't explain the failure.
+ */
 async function readOutcome(
   runId: string,
   idx: number,

@@ -21,5 +21,8 @@ export const stepRunners: Runners = {
   tracking: trackingStep,
 };
 
-/** Manual steps that pass if a check succeeds. The check runs when the user asks for the step. */
+/**
+ * The checks of manual steps, by step key. A check runs when the user asks for its step. If it succeeds, the step
+ * passes.
+ */
 export const manualStepChecks: Runners = { dns: dnsResolveCheck };

@@ -11,8 +11,8 @@ export function isWorkingHere(runId: string): boolean {
 }
 
 /**
- * Runs a task for a run, and returns null if another one is already running. Nothing may be awaited between `has` and
- * `set`, otherwise two tasks could start.
+ * Runs a task for a deploy run. Returns null if that run already has a task in progress. Nothing may be awaited between
+ * `has` and `set`, otherwise two tasks could start.
  */
 export async function workHere<T>(
   runId: string,

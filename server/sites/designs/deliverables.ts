@@ -12,7 +12,7 @@ export const BUILD_TYPE_LABELS: Record<BuildType, string> = {
 const STATIC =
   "Everything is self-contained static HTML without a build step, so that the folder can be published as it is.";
 
-/** Says which files the agent has to create in the design's folder. */
+/** The part of the prompt that says which files the agent has to create in the design's folder. */
 export const deliverables: Record<BuildType, (out: string) => string> = {
   website: (out) =>
     `Deliverables: build a full multi-page website as HTML with Tailwind from a CDN, in ${out}/: home at ${out}/index.html, About at ${out}/about.html, Services at ${out}/services.html and Contact at ${out}/contact.html. All pages share one design system (the same navigation, typography, colour system, spacing and motion) and link to each other. ${STATIC}`,

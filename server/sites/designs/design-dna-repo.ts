@@ -19,15 +19,15 @@ export function prepareDesignDnaRepo(): Promise<string> {
       await resetBase(folder, (await findSeed(folder)) ?? first);
     } catch (error) {
       if (error instanceof FolderNotTrustedError) throw error;
-      // The card then starts from the branch as it is.
+      // Continue, because the card can also start from the branch as it is.
     }
     return folder;
   });
 }
 
 /**
- * Resets the branch on which new designs start, so that they contain nothing but the seed page. An agent with all
- * permissions may have moved the branch.
+ * Resets the branch on which new designs start, because an agent with all permissions may have moved it. New designs
+ * must contain nothing but the seed page. If the branch is checked out, only logs a warning.
  */
 async function resetBase(folder: string, seed: string): Promise<void> {
   const ref = `refs/heads/${DESIGN_BASE_BRANCH}`;
@@ -45,8 +45,8 @@ async function resetBase(folder: string, seed: string): Promise<void> {
 }
 
 /**
- * Finds the commit with the seed page. The user may have merged an unrelated history, which has a first commit of its
- * own.
+ * Finds the commit with the seed page among the repository's first commits. There are several if the user has merged an
+ * unrelated history. Null if there are no commits.
  */
 async function findSeed(folder: string): Promise<string | null> {
   for (const ref of ["refs/heads/main", "HEAD"]) {

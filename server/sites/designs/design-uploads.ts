@@ -18,8 +18,8 @@ export const storeDesignUpload: DesignServices["storeDesignUpload"] = async (nam
 };
 
 /**
- * Returns the file of an upload; null if there is none. Checks the id first, because it comes from a card, which
- * anybody in the team can change.
+ * Returns the file of an upload. Null if there is none that can be an example. Checks the id first, because it comes
+ * from a card, which anybody in the team can change.
  */
 export const resolveStoredUpload: DesignServices["resolveStoredUpload"] = async (uploadId) => {
   if (!UPLOAD_ID.test(uploadId)) return null;

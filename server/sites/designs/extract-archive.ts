@@ -18,8 +18,8 @@ const LIMITS: ArchiveLimits = { maxBytes: 200 * 1024 * 1024, maxEntries: 2000 };
 export type Extraction = { ok: true; files: number } | { ok: false; reason: string };
 
 /**
- * Settings and instructions that git or agents follow in any folder. The team's memory would even copy such
- * instructions to every other design.
+ * Settings and instructions that git or agents follow in any folder. They are never unpacked, because a stranger may
+ * have written them, and the team's memory would even copy them to every other design.
  */
 const INSTRUCTION_FILES =
   /(?:^|\/)(?:\.git|\.claude|\.cursor|\.cursorrules|\.mcp\.json|claude(?:\.local)?\.md|agents\.md)(?:\/|$)/i;
@@ -85,8 +85,8 @@ const MAX_NAME_BYTES = 4_096;
 
 function safeName({ generalPurposeBitFlag, fileNameRaw, extraFields }: Entry): string {
   if (fileNameRaw.length > MAX_NAME_BYTES) throw new Refusal("the name of a file is too long");
-  // A Mac stores names as UTF-8 without saying so. It also writes "ü" as two characters, so that links in pages
-  // wouldn't find the file.
+  // Read a name as UTF-8 if it is valid UTF-8, because a Mac doesn't mark its names as such. Also join letters such as
+  // "ü", which a Mac writes as two characters, because links in pages wouldn't find the file otherwise.
   const flags = isUtf8(fileNameRaw) ? generalPurposeBitFlag | IS_UTF8 : generalPurposeBitFlag;
   const stored = getFileNameLowLevel(flags, fileNameRaw, extraFields, true).normalize("NFC");
   // Old programs for Windows separate the parts of a path with backslashes.
@@ -100,7 +100,7 @@ const unsafePath = (name: string) => new Refusal(`unsafe path in archive: ${name
 interface Unpacking {
   target: string;
   limits: ArchiveLimits;
-  /** Gets each path before the file is written. */
+  /** The paths of the files. Each is added before the file is written, so that incomplete files can be removed too. */
   written: string[];
 }
 
@@ -121,7 +121,7 @@ async function unpack(
     if (INSTRUCTION_FILES.test(name)) continue;
     const path = resolve(target, name);
     const folder = name.endsWith("/") ? path : dirname(path);
-    // The target folder may come from a stranger too, and contain symlinks to anywhere.
+    // Check the real path, because the target folder may come from a stranger too and contain symlinks to anywhere.
     if (!(await resolvesInside(target, folder))) throw unsafePath(name);
     await mkdir(folder, { recursive: true });
     if (folder === path) continue;

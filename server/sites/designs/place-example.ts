@@ -46,15 +46,15 @@ export const placeExampleInWorktree: DesignServices["placeDesignExample"] = asyn
 const MAX_DOCUMENTS = 20;
 
 /**
- * Extracts the text and pictures of the Word documents in an unpacked archive. One that can't be read doesn't stop the
- * others.
+ * Extracts the text and pictures of the Word documents in an unpacked archive, up to `MAX_DOCUMENTS`. Skips documents
+ * that can't be read.
  */
 async function unpackDocuments(example: string): Promise<void> {
   const entries = await readdir(example, { recursive: true, withFileTypes: true });
   // Skip the hidden files that Word and macOS leave with the same extension.
   const documents = entries.filter((entry) => entry.isFile() && /^[^.~].*\.docx$/i.test(entry.name));
   for (const { parentPath, name } of documents.slice(0, MAX_DOCUMENTS)) {
-    // The client may also have sent a text file with that name.
+    // Don't replace a text file with the same name that the client has also sent.
     const isTaken = await entryExists(join(parentPath, textNameOf(name)));
     const textName = isTaken ? `${name}.txt` : textNameOf(name);
     await unpackDocxExample(join(parentPath, name), parentPath, textName, `${name} media`).catch(

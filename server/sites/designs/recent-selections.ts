@@ -7,8 +7,8 @@ const RECENT = "/api/dna-combinations/recent?limit=15";
 const DATA_FILE = /\.(?:ya?ml|json)$/i;
 
 /**
- * Returns what the team's recent designs were made of, such as their fonts. These names go into a prompt, so it leaves
- * out any that the design skill doesn't know: a colleague could have published anything. Empty if something fails.
+ * Returns what the team's recent designs were made of, such as their fonts. Leaves out names that the design skill
+ * doesn't know, because they go into a prompt and a colleague could have published anything. Empty if something fails.
  */
 export async function recentDnaCombinations(get: (path: string) => Promise<unknown>): Promise<string[]> {
   try {

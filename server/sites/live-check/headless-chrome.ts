@@ -88,7 +88,7 @@ interface Tab {
 
 type OpenTab = () => Promise<Tab>;
 
-/** Opens each page in its own tab, so that one that hangs doesn't block the others. */
+/** Opens each page in its own tab, so that a page that hangs doesn't block the others. */
 function openTabs(pipe: BrowserPipe): OpenTab {
   const listeners = new Map<string, (event: BrowserEvent) => void>();
   pipe.listen((event) => listeners.get(event.session)?.(event));
@@ -100,7 +100,7 @@ function openTabs(pipe: BrowserPipe): OpenTab {
     const send: Tab["send"] = (method, params) => pipe.send(method, params, session);
     listeners.set(session, ({ method }) => {
       waiting.get(method)?.();
-      // An open dialog blocks the page.
+      // Accept every dialog, because an open one blocks the page.
       if (method === "Page.javascriptDialogOpening") {
         send("Page.handleJavaScriptDialog", { accept: true }).catch(() => undefined);
       }

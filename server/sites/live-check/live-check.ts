@@ -17,14 +17,17 @@ export type LiveCheck =
     };
 
 export interface LiveCheckOptions {
-  /** Closes the browser. The check then throws and has no result. */
+  /** Stops the check, which then throws and has no result. */
   signal?: AbortSignal;
   now?: () => Date;
   chrome?: string | null;
   open?: (chrome: string) => Promise<HeadlessBrowser>;
 }
 
-/** Compares each page of a site with its page in the published design. */
+/**
+ * Checks whether each page of a site shows the headings of its page in the published design. The check is "skipped" if
+ * Chrome can't be started.
+ */
 export async function runLiveCheck(
   links: readonly PageLink[],
   options: LiveCheckOptions = {},
@@ -75,7 +78,9 @@ async function findingsOf(
   }
 }
 
-/** Describes what the live page lacks. It may have more headings than the design. */
+/**
+ * Describes the design's headings that are missing or hidden on the live page. The live page may have further headings.
+ */
 export function compareHeadings(design: readonly HeadingMark[], live: readonly HeadingMark[]): string[] {
   const visible = new Map(live.map((mark) => [mark.key, mark.visible]));
   return design.flatMap(({ key, visible: isMeant }) => {

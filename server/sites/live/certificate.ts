@@ -40,7 +40,9 @@ export function readCertificate(host: string, signal: AbortSignal, limitMs: numb
   });
 }
 
-/** Node reports the reason as a code, or as an error that has one. */
+/**
+ * Returns the code for why a certificate isn't trusted. Node reports either the code itself, or an error that has one.
+ */
 function codeOf(reason: unknown): string {
   const code: unknown = reason instanceof Error && "code" in reason ? reason.code : reason;
   return typeof code === "string" ? code : String(reason);

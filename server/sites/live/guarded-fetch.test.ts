@@ -116,7 +116,7 @@ describe("an address of this machine or its network", () => {
       expect.stringContaining("private or local"),
     ]);
     expect(sites.trapped).toBe(0);
-    // An unprotected request does get there.
+    // Without the protection, the same request does reach the private address.
     await fetch("http://turning.example/").catch(() => undefined);
     expect(sites.trapped).toBe(1);
   });

@@ -46,7 +46,7 @@ export const FETCHES_AT_ONCE = 8;
 /** An unwanted body is read up to this size, because that costs less than a new connection. */
 const DRAINED_BYTES = 64 * 1024;
 
-/** Many firewalls answer 403 if a request doesn't say which program sends it. */
+/** These headers say which program sends the request, because many firewalls otherwise answer 403. */
 const HEADERS = {
   "user-agent": "Mozilla/5.0 (compatible; Plenara site check)",
   accept: "text/html,application/xhtml+xml,application/xml;q=0.9,*/*;q=0.8",
@@ -85,7 +85,7 @@ async function guardedFetch(
   try {
     const response = await send(new URL(url), agents, AbortSignal.any([signal, limit]));
     const { statusCode: status = 0, headers } = response;
-    // Node decodes headers as Latin-1, but browsers read this one as UTF-8.
+    // Node decodes headers as Latin-1, but browsers read the `location` header as UTF-8.
     const place = headers.location && Buffer.from(headers.location, "latin1").toString("utf8");
     const location = place === undefined ? null : new URL(place, url).href;
     if (!wantsBody) drain(response);
@@ -121,7 +121,7 @@ async function send(url: URL, agents: Agents, signal: AbortSignal): Promise<Inco
   } catch (error) {
     if (!(error instanceof StaleConnectionError)) throw error;
     if (signal.aborted) throw error.cause;
-    // The host had already closed the connection that we kept.
+    // Try again, because the host had already closed the connection that we kept.
     return ask().catch((again: unknown) => {
       throw again instanceof StaleConnectionError ? again.cause : again;
     });

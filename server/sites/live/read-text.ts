@@ -1,7 +1,7 @@
 import { Readable, type Transform } from "node:stream";
 import { constants, createBrotliDecompress, createGunzip, createInflate } from "node:zlib";
 
-/** The rest of a longer page is not read. */
+/** Only this much of a longer page is read. */
 export const MAX_BODY_BYTES = 5 * 1024 * 1024;
 
 const UNPACKERS: Readonly<Record<string, () => Transform>> = {
@@ -12,8 +12,9 @@ const UNPACKERS: Readonly<Record<string, () => Transform>> = {
 };
 
 /**
- * Returns the beginning of an answer's text. Some hosts compress without being asked, and others serve compressed files
- * without saying so. Throws if it can't decompress the text, which would otherwise look like an empty page.
+ * Returns the beginning of an answer's text. Decompresses it if necessary, because some hosts compress without being
+ * asked, and others serve compressed files without saying so. Throws if that fails, because the text would otherwise
+ * look like an empty page.
  */
 export async function readText(body: Readable, contentEncoding = ""): Promise<string> {
   const packings = contentEncoding
@@ -28,7 +29,7 @@ export async function readText(body: Readable, contentEncoding = ""): Promise<st
   });
   const bytes = await readStart(body, unpackers);
   if (bytes[0] !== 0x1f || bytes[1] !== 0x8b) return bytes.toString("utf8");
-  // Of a large file we have only the beginning.
+  // If we only have the beginning of a large file, decompress it without expecting its end.
   const isCut = bytes.length === MAX_BODY_BYTES;
   const unpack = createGunzip(isCut ? { finishFlush: constants.Z_SYNC_FLUSH } : {});
   return (await readStart(Readable.from([bytes]), [unpack])).toString("utf8");

@@ -34,7 +34,10 @@ function plainHost(name: string): string {
   return URL.canParse(`https://${name}/`) ? new URL(`https://${name}/`).hostname : name;
 }
 
-/** Returns the domain with "www." added or removed. Null if visitors wouldn't expect that name. */
+/**
+ * Returns the domain with "www." added or removed. Null for longer names such as "shop.example.com", because visitors
+ * don't expect "www." before them.
+ */
 export function wwwTwin(domain: string): string | null {
   if (/^www\./i.test(domain)) return domain.slice(4);
   return domain.split(".").length === 2 ? `www.${domain}` : null;

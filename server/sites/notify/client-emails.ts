@@ -27,7 +27,7 @@ function readList(cloud: CloudAccess, status: ClientEmailStatus): Promise<Client
   return askCloud(cloud, `${QUEUE}?status=${encodeURIComponent(status)}`, aList<ClientEmail>());
 }
 
-/** Adds an email to the queue. A person has to send it from there. */
+/** Adds an email to the queue. The user has to send it from there. */
 export function composeClientEmail(ctx: Context, email: ClientEmailToCompose): Promise<void> {
   return askCloud(requireCloud(ctx), `${QUEUE}/compose`, NOTHING, { method: "POST", json: email });
 }
@@ -53,7 +53,9 @@ export interface SentEmail {
 
 const beingSent = new Map<string, Promise<SentEmail>>();
 
-/** Sends an email to a client. Overlapping requests share one result, because the client must get it only once. */
+/**
+ * Sends an email to a client. Overlapping requests share one attempt, because the client must get the email only once.
+ */
 export function sendClientEmail(ctx: Context, email: EmailToSend): Promise<SentEmail> {
   const known = beingSent.get(email.id);
   if (known) return known;

@@ -37,7 +37,7 @@ const text = z.string().optional();
 const version = z.number().int();
 const email = z.object({ id: z.string().min(1) });
 
-/** Emails to clients. */
+/** Procedures for emails to clients. */
 export const notifyRouter = router({
   queue: procedure
     .input(z.object({ status: z.enum(["queued", "sent", "dismissed"]).optional() }).optional())

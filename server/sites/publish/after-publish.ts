@@ -31,7 +31,9 @@ export interface PublishedVersion extends SettledDesign {
   isAgain: boolean;
   /** The version that the same client had before. */
   older?: { version: number; url: string | null };
-  /** An empty password makes a protected design public. */
+  /**
+   * The new password for clients. An empty one makes a protected design public, and undefined keeps the current one.
+   */
   reviewPassword: string | undefined;
 }
 

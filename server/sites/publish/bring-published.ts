@@ -34,9 +34,9 @@ export interface BringOptions {
 }
 
 /**
- * Adds a published design to the shared repository later, exactly as it was published: what its agent has written since
- * isn't public yet. If the design's site is live, that has to wait until the user publishes again. Errors become the
- * result, except when the user has to allow a folder first.
+ * Adds a design to the shared repository that was published without it. Uses the published version, because the agent's
+ * later changes aren't public yet. Refuses if the design's site is live, because that site changes only when the user
+ * publishes again. Returns errors as the result, and only throws if the user has to allow a folder first.
  */
 export async function bringPublishedDesign(
   ctx: AgentsContext,
@@ -62,7 +62,8 @@ export async function bringPublishedDesign(
     const { site, push } = await pushPublished({ ctx, slug, project, card }, options);
     if (!push.pushed) return push;
     const now = await board.getCard(cardId);
-    // The card has been published again meanwhile, and the repository doesn't have that version.
+    // Leave the card as it is if it has been published again in the meantime, because the repository doesn't have that
+    // version.
     if (now?.previewPublishedAt !== card.previewPublishedAt) return push;
     await settleDesign(ctx, { site, push, design: cardDesign(card) });
     return push;

@@ -16,7 +16,7 @@ import { FILES_AT_ONCE, mapInParallel } from "../../store/trust/map-in-parallel.
 export interface DesignFiles {
   /** Paths relative to the folder, with "/" as separator. */
   files: string[];
-  /** How many symlinks, hidden entries and folders were skipped that don't belong to a design. */
+  /** How many symlinks, hidden entries and ignored folders were skipped. */
   skippedEntries: number;
   /** How many files were left out because of their type or name, or because they have several hard links. */
   skippedFiles: number;
@@ -80,8 +80,8 @@ export async function listDesignRepoFiles(root: string): Promise<string[]> {
 const isWebFile = (path: string) => PUBLISHABLE_EXTENSIONS.has(extensionOf(path));
 
 /**
- * Returns a test for files that may be published. Buffers of 3D models need a model that names them, and files that may
- * hold credentials need a page that does.
+ * Returns a function that checks whether a file may be published. Buffers of 3D models may only be published if a model
+ * names them, and files that may hold credentials only if a page, style sheet or script names them.
  */
 async function createPublishFilter(
   root: string,

@@ -7,7 +7,7 @@ import { isLeftOut } from "./design-files.js";
 const MAX_LEVELS = 6;
 
 export interface DesignIndex {
-  /** The folder with the design's index page. */
+  /** The folder with the design's index page. If no folder has one, the workspace itself. */
   dir: string;
   strategy:
     | "client-folder"
@@ -19,7 +19,10 @@ export interface DesignIndex {
   candidates?: string[];
 }
 
-/** Finds the design in a workspace. Agents put a website's files at the top, in a separate folder or in `dist`. */
+/**
+ * Finds the design's folder in a workspace, because agents put a website's files at the top, in a separate folder or in
+ * `dist`.
+ */
 export async function resolveDesignIndex(folder: string, slug?: string | null): Promise<DesignIndex> {
   if (slug && isClientSlug(slug)) {
     for (const dir of [join(folder, "output", slug), join(folder, slug)]) {

@@ -12,7 +12,7 @@ const LIMIT_MS_PER_MB = 10_000;
 const MEGABYTE = 1024 * 1024;
 const MAX_FAILURE_CHARACTERS = 400;
 
-/** Uploads a file through the team cloud, which stores it for its public address. */
+/** Uploads a file through the team cloud, which makes it available at its public address. */
 export async function putDesignObject(
   { brain }: { brain: CloudAccess },
   key: string,

@@ -21,7 +21,8 @@ export async function findDetector(...files: readonly string[]): Promise<string 
 }
 
 /**
- * Runs a script of the skill in its own process, because it reads whole sites and would otherwise block the terminals.
+ * Runs a script of the design skill in its own process, because it reads whole sites and would otherwise block the
+ * terminals.
  */
 export function runDetectorScript(
   args: readonly string[],

@@ -6,8 +6,8 @@ import { dnaRepoDir, readDesignAt } from "../repo/repo-designs.js";
 import { versionFields } from "./settle-design.js";
 
 /**
- * A record this old is final. A newer one may be removed again, because it is written before the upload, which can
- * fail.
+ * Once a design's record is this old, its version counts as published. A newer record may still be removed, because it
+ * is written before the upload, which can fail.
  */
 const SETTLED_MS = 10 * 60_000;
 
@@ -25,7 +25,7 @@ export async function followVersions(
       columnId !== TRASH_COLUMN && previewUrl && dnaRepoPath && !isOfOtherRepo(dnaRepoUrl),
   );
   if (cards.length === 0 || !(await isDesignRepoHere())) return;
-  // If the clone can't be updated, it may still contain versions that the cards lack.
+  // Continue even if the clone can't be updated, because it may already contain versions that the cards lack.
   await withDesignRepo(async () => undefined).catch(() => undefined);
   for (const { id, previewVersion = 0, dnaRepoPath = "" } of cards) {
     const design = await readDesignAt(dnaRepoDir(), dnaRepoPath);

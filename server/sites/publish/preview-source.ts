@@ -35,7 +35,7 @@ export async function findPreviewSource(ctx: AgentsContext, choice: SourceChoice
       `There is no ${folder}/index.html in this card's workspace yet, so there is nothing of this design to publish.`,
     );
   }
-  // An agent may have left a symlink to anywhere on this machine.
+  // Check the real path, because an agent may have left a symlink to anywhere on this machine.
   if (!(await resolvesInside(workspace, found.dir)))
     throw refusal(`Nothing to publish: ${found.dir} leads out of the card's workspace`);
   const reason = await publishRefusal(found.dir);

@@ -3,7 +3,10 @@ import { cloudConfigOf, usableCloud } from "../../store/cloud/platform-cloud-con
 import type { CloudAccess, StoreContext } from "../../store/context.js";
 import { mintedTokensReady } from "../../store/tokens/minted-tokens.js";
 
-/** Returns the team cloud through which everything is published. Throws if this machine isn't connected to one. */
+/**
+ * Returns the team cloud through which everything is published. Throws if this machine isn't connected to one, or can't
+ * read its saved credentials.
+ */
 export function requirePublishBrain({ config }: Pick<StoreContext, "config">): { brain: CloudAccess } {
   if (!mintedTokensReady())
     throw new RpcError(

@@ -97,7 +97,8 @@ export async function publishToR2({
       result.failed.push({ file, error: uploadFailure(error) });
     }
   }
-  // Upload the index page first. As soon as the address answers, the version number counts as taken.
+  // Upload the index page of a new version first, because its version number counts as taken as soon as the address
+  // answers.
   if (!isReplaced) await upload(FIRST_PAGE);
   const others = files.filter((file) => file !== FIRST_PAGE);
   await mapInParallel(others, Math.max(1, concurrency), upload);

@@ -66,7 +66,10 @@ export interface PublishedPreview extends ShowcaseOutcome {
 
 const PASSWORD_LOST = "The team cloud did not take the change of the review password. Publish again with it.";
 
-/** Publishes a card's design: first to the shared repository, then to its address, then to the lists. */
+/**
+ * Publishes a card's design: first to the shared repository, then to its address, then to the lists. If the card's
+ * agent has to change something first, asks the agent and throws.
+ */
 export async function publishPreview(ctx: AgentsContext, request: PreviewRequest): Promise<PublishedPreview> {
   const project = await requireProject(ctx, request.slug);
   try {
@@ -96,7 +99,7 @@ async function publish(
   const checkout = source.workspace === project.repoPath ? null : source.workspace;
   await undoInterruptedUploads();
   const site = await beginSitePublish(ctx, { dir: source.dir, checkout, slug, project, card });
-  // Runs alongside everything else, because it takes a while and nothing needs its result before the end.
+  // Start this check now and read its result only at the end, because it takes a while.
   const geo = checkGeo(source.dir).catch(() => null);
 
   const current = versionUnder(card, publicSlug);

@@ -11,7 +11,10 @@ export class DnaPushBlockedError extends Error {
   }
 }
 
-/** Pushes a design to the shared repository, and uploads it only if that worked. */
+/**
+ * Pushes a design to the shared repository, then uploads it. If the push fails, throws without uploading, unless
+ * `canOverride` accepts the failure.
+ */
 export async function publishWithRepoGuard<Push extends DnaPushResult, Uploaded>({
   push,
   upload,

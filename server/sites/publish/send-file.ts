@@ -33,7 +33,7 @@ export function sendFile(file: string): typeof fetch {
       request.on("response", (response) => {
         text(response).then((body) => {
           resolve(new Response(body || null, { status: response.statusCode ?? 502 }));
-          // A server that refuses a file doesn't need the rest of it.
+          // Stop sending, because a server that has already answered doesn't need the rest of the file.
           if (!request.writableFinished) request.destroy();
           source.destroy();
         }, fail);

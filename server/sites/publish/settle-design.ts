@@ -118,7 +118,10 @@ interface ListedVersion extends LiveVersion {
   project: { slug: string; name: string };
 }
 
-/** Adds a version to the gallery. Errors become part of the result. */
+/**
+ * Adds a version to the gallery. If the gallery is switched off on this machine, only records the version. Errors
+ * become part of the result.
+ */
 export async function listInShowcase(
   ctx: AgentsContext,
   listed: ListedVersion,

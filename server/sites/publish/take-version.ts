@@ -75,8 +75,8 @@ export async function nextKnownVersion(ctx: Context, slug: string): Promise<numb
 }
 
 /**
- * Returns the first version with no page at its address. If there is a page, that version was published, even if no
- * list has it any more.
+ * Returns the first version with no page at its address. An existing page means that the version was published, even if
+ * no list has it any more.
  */
 async function firstFreeVersion(
   { config }: Context,
@@ -93,7 +93,7 @@ async function firstFreeVersion(
     if (status === 404 || status === null) return version;
     probes += 1;
   }
-  // Some hosts answer at every address, so the answers say nothing.
+  // The host seems to answer at every address, so its answers don't show which versions exist.
   return first;
 }
 
@@ -115,7 +115,7 @@ async function versionsOfCards(ctx: Context, slug: string): Promise<number[]> {
   const projects = await ctx.registry.listWithSlugs().catch(() => []);
   const versions = await Promise.all(
     projects.map(async (project) => {
-      // If a board can't be read, the other lists have to do.
+      // If a board can't be read, use only the other lists.
       const cards = await ctx
         .getBoardManager(project.slug)
         .then((board) => board.getCards())

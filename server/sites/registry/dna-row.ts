@@ -36,8 +36,8 @@ export function dnaFileContent(known: JsonObject, { deploy, ...fields }: DnaFiel
 type DnaRow = SiteChanges & Pick<DeployedSite, "name">;
 
 /**
- * Returns the row for a site, as its source describes it. A site without an address hasn't gone live. All texts become
- * single lines, because the source may come from a stranger and agents read the row.
+ * Returns the row for a site, as its source describes it. A site without an address counts as not live. Puts each text
+ * on one line, because agents read the row and a stranger may have written the source.
  */
 export function rowFromDna(
   repo: string,

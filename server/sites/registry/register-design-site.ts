@@ -44,7 +44,7 @@ export function chooseRegistrationRepo(repos: {
   };
 }
 
-/** Records a design's site in the shared repository, and adds it to the list of sites. */
+/** Records a design's site in the shared repository, and adds it to the list of sites or updates its row there. */
 export async function registerDesignSite(
   { repoPath, ...fields }: DnaFields & { repoPath: string },
   sites: DeployedSites,

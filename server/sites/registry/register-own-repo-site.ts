@@ -24,7 +24,10 @@ export interface RegisteredSite {
   row: Pick<DeployedSite, "name"> & { status: string };
 }
 
-/** Adds a site with its own repository to the list, as the `dna.json` there describes it. */
+/**
+ * Adds a site with its own repository to the list of sites, or updates its row. The data comes from the `dna.json` in
+ * that repository.
+ */
 export async function registerOwnRepoSite(
   { repo, repoPath }: { repo: string; repoPath: string },
   sites: DeployedSites,

@@ -65,7 +65,7 @@ async function updateSite(
   const wanted = { ...changes, ...(repo && { repo }) };
   if (began) {
     const site = (await sites.list()).find((one) => one.id === id);
-    // A path only makes sense together with its repository.
+    // Merge these two fields as one, because a path only makes sense together with its repository.
     if (site) await mergeEdits(site, wanted, began, { together: ["repo", "repoPath"] });
   }
   await sites.update(id, wanted);

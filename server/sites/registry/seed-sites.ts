@@ -22,7 +22,10 @@ export async function discoverMonorepoSites(repo: string): Promise<MonorepoSite[
   return sites;
 }
 
-/** Adds the designs that the list of sites lacks. Stops at the first one that is refused. */
+/**
+ * Adds the designs that the list of sites lacks. Stops at the first one that is refused. With `dryRun`, only counts
+ * them.
+ */
 export async function backfillDeployedSites({
   repoDir,
   existing,

@@ -5,7 +5,7 @@ const COLUMNS = ["id", "status", "liveUrl", "name", "repoPath"] as const;
 
 export const SITES_TSV_HEADER = COLUMNS.join("\t");
 
-/** All values as texts, before they are checked. */
+/** A line of the table. Its values are texts that haven't been checked yet. */
 export type SiteTsvRow = Record<(typeof COLUMNS)[number], string>;
 
 const cell = (value: string | null | undefined) => (value ?? "").replace(/[\t\r\n]+/g, " ");
@@ -77,7 +77,7 @@ export interface AppliedEdits {
   failures: string[];
 }
 
-/** Sends each changed row. If one is refused, continues with the others. */
+/** Sends each changed row. If one is refused, continues with the others. With `dryRun`, only counts the changes. */
 export async function applySiteEdits({
   rows,
   existing,

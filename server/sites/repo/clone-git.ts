@@ -32,9 +32,9 @@ export interface CloneGitOptions {
   /** The path of an index file to use instead of the clone's own. */
   index?: string;
   env?: Record<string, string>;
-  /** False if the caller handles failures itself. */
+  /** Whether to throw if git fails. Defaults to yes. */
   check?: boolean;
-  /** "latin1" keeps every byte. */
+  /** "latin1" also keeps bytes that aren't valid UTF-8. */
   encoding?: "utf8" | "latin1";
 }
 
@@ -66,7 +66,10 @@ export async function cloneGitLine(
   return (await cloneGit(dir, args, options)).stdout.trim();
 }
 
-/** Runs a command that talks to the remote. On hosts other than GitHub, the user's own login is used. */
+/**
+ * Runs a git command that talks to the remote. Signs in to GitHub with the login of `gh`, and to other hosts with the
+ * user's own login for git.
+ */
 export function remoteGit(
   dir: string,
   args: readonly string[],

@@ -62,8 +62,8 @@ export async function switchClone(dir: string, repo: string | undefined): Promis
 }
 
 /**
- * Moves the clone of this repository back to `dir` if no other clone is there. Cloning the repository of another
- * organization may have failed after this clone was moved aside.
+ * Moves the clone of this repository back to `dir` if no clone is there. This happens if the clone was moved aside, and
+ * cloning another organization's repository then failed.
  */
 export async function restoreClone(dir: string, repo: string | undefined): Promise<boolean> {
   if (!repo || !orgConnectionsSnapshot().known || (await entryExists(dir))) return false;

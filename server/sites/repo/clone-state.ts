@@ -1,6 +1,6 @@
 import { cloneGit, cloneGitLine } from "./clone-git.js";
 
-/** The state of the clone. Read it again at each step, because a person may work in the clone as well. */
+/** The state of the clone. Read it again at each step, because the user may work in the clone as well. */
 export interface CloneState {
   /** Null if HEAD is detached. */
   branch: string | null;

@@ -56,7 +56,7 @@ export async function copyDesignIntoRepo(
     const output = join(workshop, "output");
     await mkdir(output);
     await copyFiles(source, output, await listDesignRepoFiles(source));
-    // Stash what the studio has written into the design without a commit.
+    // Stash what the studio has written into the design without a commit, because the copy replaces it.
     await stashEditsBelow(repo, `${repoPath}/output`);
     if (await entryExists(join(target, "output")))
       await rename(join(target, "output"), join(workshop, "old"));
@@ -83,7 +83,7 @@ async function copyFiles(from: string, to: string, files: readonly string[]): Pr
   await mapInParallel(files, FILES_AT_ONCE, (file) => copyFile(join(from, file), join(to, file)));
 }
 
-/** Replaces a symlink at the target instead of following it. */
+/** Copies a file. If the target is a symlink, replaces it instead of following it. */
 async function copyFresh(from: string, to: string): Promise<void> {
   await rm(to, { force: true });
   await copyFile(from, to);

@@ -62,7 +62,7 @@ export async function crawlPublishedSite(
     }
   }
 
-  // Also visits the pages that are added on the way.
+  // This loop also visits the pages that are added to `seenPages` on the way.
   for (const page of seenPages) {
     if (crawl.pages >= maxPages || crawl.bytes >= maxBytes) {
       crawl.truncated = true;

@@ -11,16 +11,22 @@ export const BEHIND =
   "someone else changed this design since you opened it; your edit is kept in this section's History, so reload the design and keep it again";
 
 /**
- * How often to push again after the first attempt. Two machines that publish a lot may overtake each other several
- * times in a row.
+ * How many times to push again if a colleague was faster. Two machines that publish a lot may overtake each other
+ * several times in a row.
  */
 const MORE_PUSHES = 10;
-/** The remote has checked the commits and refuses them, for example because a file is too large. */
+/**
+ * Matches git's message if the remote has checked the commits and refuses them, for example because a file is too
+ * large.
+ */
 const DECLINED = /\bdeclined\b/i;
-/** A colleague has pushed first. */
+/** Matches git's message if a colleague has pushed first. */
 const OVERTAKEN = /\[(?:remote )?rejected\]/i;
 
-/** A commit of the current operation. Its id is null if the commit had to be left out. */
+/**
+ * A commit of the current operation. Its id is empty until `nameOwn` looks it up, and null if the commit had to be left
+ * out.
+ */
 export interface OwnCommit {
   id: string | null;
 }
@@ -104,8 +110,8 @@ export class DesignClone {
   }
 
   /**
-   * Switches to a branch of the remote if needed. A clone of an empty repository may be on another branch than the one
-   * that a colleague has created since.
+   * Switches to a branch of the remote if the current one isn't there. This happens if an empty repository was cloned,
+   * and a colleague has then created another branch.
    */
   private async onBranchOfRemote(): Promise<CloneState & { branch: string }> {
     const state = await readCloneState(this.dir);
@@ -150,7 +156,8 @@ export class DesignClone {
   }
 
   /**
-   * Drops commits that the remote refuses, because otherwise each later push would fail. The files stay as they are.
+   * Drops unpushed commits, for example because the remote refuses them and each later push would fail too. The files
+   * stay as they are.
    */
   private async takeBack(branch: string | null, target: string | undefined): Promise<void> {
     for (const commit of this.own) commit.id = null;

@@ -16,7 +16,9 @@ export interface DesignRepo {
   dir: string;
   /** Returns false if these paths have no changes. */
   commit(paths: readonly string[], message: string): Promise<boolean>;
-  /** Pushes the commits made so far, for a task that has to know whether it was first. */
+  /**
+   * Pushes the task's commits before the task ends. Call this if the task has to know whether a colleague was faster.
+   */
   push(): Promise<void>;
   /** Undoes the task's unpushed commits, and resets a path to the last commit that is left. */
   withdraw(path: string): Promise<void>;
@@ -31,7 +33,7 @@ export interface RepoTimes {
 /** Commit messages for edits in the studio start with this, so that they can be told apart from what cards publish. */
 export const STUDIO_EDIT = "studio edit";
 
-/** Waits long for the lock, because pushing a design with videos may take an hour, and another one may come first. */
+/** Waits long for the lock, because another process may be pushing a design with videos, which can take an hour. */
 const TIMES: RepoTimes = { lock: { staleMs: 10_000, patienceMs: 7_200_000 } };
 
 export const isDesignRepoHere = (): Promise<boolean> => entryExists(join(getDesignRepoDir(), ".git"));
@@ -64,7 +66,10 @@ export async function withDesignRepo<T>(task: (repo: DesignRepo) => Promise<T>, 
   }, times);
 }
 
-/** Locks the shared clone and runs a task, without updating the clone from its remote. */
+/**
+ * Locks the shared clone and runs a task, without updating the clone from its remote. Creates or repairs the clone
+ * first if needed.
+ */
 export function withClone<T>(task: (clone: DesignClone) => Promise<T>, times = TIMES): Promise<T> {
   return withNamedLock(
     "dna-git",
@@ -116,7 +121,7 @@ async function commitAll(times: RepoTimes): Promise<void> {
     const committed: { edit: OpenEdit; commit: OwnCommit }[] = [];
     try {
       await withClone(async (clone) => {
-        // Includes edits that arrive during these commits.
+        // Also commit edits that arrive during these commits, so that all of them share one push.
         while (waiting.length > 0) {
           const edits = waiting.splice(0);
           taken.push(...edits);

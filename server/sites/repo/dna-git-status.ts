@@ -11,7 +11,10 @@ export interface DnaGitStatus {
   repoDir: string;
   loginHint: string;
   repo?: string;
-  /** Null if there is no repository to check, or no login to GitHub. */
+  /**
+   * Whether the user's GitHub account can see the repository. Null if there is no repository to check, or no login to
+   * GitHub.
+   */
   repoReachable: boolean | null;
 }
 

@@ -18,7 +18,10 @@ const MODEL = "site-model.mjs";
 const SAMENESS = "rules/layout-sameness.mjs";
 const LIMIT_MS = 600_000;
 
-/** Runs in its own process, because the scripts of the design skill read all pages at once. */
+/**
+ * This script describes the layout of each design. It runs in its own process, because the scripts of the design skill
+ * read all pages at once.
+ */
 const FINGERPRINTS = `
   const { text } = await import("node:stream/consumers");
   const { model, sameness, designs } = JSON.parse(await text(process.stdin));
@@ -79,7 +82,7 @@ export async function buildLayoutHistory(
     timeoutMs: LIMIT_MS,
     input: JSON.stringify({ model: script(MODEL), sameness: script(SAMENESS), designs: outputs }),
   });
-  // The scripts may have printed something before the answer.
+  // Only read the last line, because the scripts may have printed something before the answer.
   const answer = parseJson(stdout.slice(stdout.lastIndexOf("\n") + 1));
   if (!isObject(answer) || !Array.isArray(answer.blocks))
     throw new Error(stderr.trim().split("\n", 1)[0] || "the skill's scripts gave no answer");
@@ -127,7 +130,7 @@ async function refresh(repo: string): Promise<void> {
   );
 }
 
-/** Copies the layout history into a copy of the design skill. Returns false if there is none. */
+/** Copies the layout history into a copy of the design skill. Returns false if there is none, or if that fails. */
 export async function copyLayoutHistory(skillFolder: string): Promise<boolean> {
   const [from, to] = [getLayoutHistoryDir(), join(skillFolder, "history")];
   try {

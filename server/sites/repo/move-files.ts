@@ -16,8 +16,7 @@ interface PathState {
 
 /**
  * Updates the clone's files from one commit to another while the studio works on them. Merges uncommitted edits, or
- * stashes them if they conflict, and never removes them from the disk in between. If this is interrupted, the next call
- * finishes it.
+ * stashes them if they conflict. If this is interrupted, the next operation in the clone finishes it.
  */
 export async function moveFiles(dir: string, from: string, to: string, emptyTree: string): Promise<void> {
   // Skips names that can't be written as text, and submodules, because they have no file.

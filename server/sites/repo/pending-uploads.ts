@@ -27,12 +27,14 @@ export async function beginUpload(dir: string): Promise<string> {
 }
 
 /**
- * Returns a paragraph for the commit message, by which the commit is found again. Its id would not do, because it
- * changes if a colleague pushes first.
+ * Returns a paragraph for the commit message, by which the commit is found again. The commit's id can't be used for
+ * that, because it changes if a colleague pushes first.
  */
 export const uploadMark = (id: string) => `\n\nPublish: ${id}`;
 
-/** Call this when all pages have been uploaded, or when nothing was pushed for them. */
+/**
+ * Deletes the record of an upload. Call this when all pages have been uploaded, or when nothing was pushed for them.
+ */
 export async function endUpload(id: string): Promise<void> {
   await cloneGit(getDesignRepoDir(), ["update-ref", "-d", REFS + id]).catch((error: unknown) => {
     logFailure("dna-git", `the publish ${id} is still noted`, error);
@@ -42,7 +44,7 @@ export async function endUpload(id: string): Promise<void> {
 
 /**
  * Undoes what was pushed for a failed upload, but not what others have changed since. If the remote can't be reached,
- * the next push includes this. Never throws.
+ * the next push also sends this change. Never throws.
  */
 async function undoUpload(id: string): Promise<void> {
   try {

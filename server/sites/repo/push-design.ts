@@ -25,15 +25,15 @@ export interface PushOptions {
 }
 
 export interface PushedDesign extends DnaPushResult, Partial<Pick<DnaPushInput, "version" | "url">> {
-  /** The git tree of the pushed pages, which the clone has. */
+  /** The id of the git tree with the pushed pages. The tree is in the shared clone. */
   tree?: string;
   /** The id of the upload that follows the push. */
   upload?: string;
 }
 
 /**
- * Returns the folder with what the card has built on this machine. Null if it has only the seed page that every
- * worktree starts with.
+ * Returns the folder with what the card has built on this machine. Null if there is nothing, or only the seed page that
+ * every worktree starts with.
  */
 export async function localOutputOf(
   { outputDir, cardId }: Pick<DnaPushInput, "outputDir" | "cardId">,
@@ -127,9 +127,8 @@ export function failureOf(error: unknown): Required<Pick<DnaPushResult, "reason"
 }
 
 /**
- * Returns the highest version of the client's other designs. If two machines push the same number, the second one sees
- * that here and takes another. Lower numbers count as taken too, because a record has only its newest version and
- * clients may have older ones open.
+ * Returns the highest version of the client's other designs. Only a higher number is free, because another machine may
+ * have pushed the same one, and clients may still have lower ones open.
  */
 export async function highestOfOthers(
   { dir }: DesignRepo,

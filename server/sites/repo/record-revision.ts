@@ -38,7 +38,7 @@ export async function recordDesignRevision(revision: DesignRevision, times?: Rep
       return true;
     } catch (error) {
       if (error instanceof FolderNotTrustedError) throw error;
-      // Two revisions that are recorded at the same time conflict in the index. The later one writes it again.
+      // Try again, because two revisions that are recorded at the same time conflict in the index.
       if (error instanceof DnaGitError && error.code === "behind" && tries < TRIES) continue;
       logFailure("dna-git", "mutation record failed", error);
       return false;

@@ -37,7 +37,7 @@ export async function recoverDesignFromPages(
   }
 }
 
-/** Checks the team's newest state, not the one that this machine fetched last. */
+/** Whether the shared repository has files for this design. Fetches the team's newest state first. */
 function hasOutput(repoPath: string): Promise<boolean> {
   return withDesignRepo(() => entryExists(join(getDesignRepoDir(), repoPath, "output")));
 }

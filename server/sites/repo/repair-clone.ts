@@ -19,7 +19,7 @@ const RECHECK_AFTER_MS = 250;
 const UNFINISHED = ["rebase-merge", "rebase-apply", "sequencer"];
 const UNFINISHED_HEADS = ["MERGE_HEAD", "CHERRY_PICK_HEAD", "REVERT_HEAD", "REBASE_HEAD"];
 
-/** Repairs whatever a killed server, an older version or a person left unfinished. Keeps uncommitted edits. */
+/** Repairs whatever a killed server, an older version or the user left unfinished. Keeps uncommitted edits. */
 export async function repairClone(dir: string, { deadLockMs = DEAD_LOCK_MS } = {}): Promise<void> {
   const git = join(dir, ".git");
   await clearLocks(git, deadLockMs);
@@ -34,7 +34,8 @@ export async function repairClone(dir: string, { deadLockMs = DEAD_LOCK_MS } = {
 export async function finishMove(dir: string): Promise<void> {
   const { move, branch, head } = await readCloneState(dir);
   if (!move) return;
-  // If a person has committed in the clone meanwhile, leave the rest to the next update.
+  // If the user has committed in the clone in the meantime, skip this update of the files, because the next fetch
+  // repeats it.
   if (head === null || head === move.from || head === move.to) {
     await moveFiles(dir, move.from, move.to, await emptyTreeOf(dir));
     const before = head ?? "0".repeat(move.to.length);
@@ -64,8 +65,8 @@ async function locksIn(folder: string): Promise<string[]> {
   const locks = entries
     .filter((entry) => entry.isFile() && entry.name.endsWith(".lock"))
     .map((entry) => join(folder, entry.name));
-  // Git's objects are in folders with two characters, which have no lock files. Nothing locks our own temporary
-  // folders.
+  // Skip the folders with git's objects, whose names have two characters, and our own temporary folders. Neither have
+  // lock files.
   const folders = entries.filter(
     (entry) => entry.isDirectory() && !/^(?:[0-9a-f]{2}$|plenara-)/.test(entry.name),
   );
@@ -117,7 +118,7 @@ async function filesAt(dir: string, commit: string, paths: readonly string[]): P
   return new Set(stdout.split("\0").filter(Boolean));
 }
 
-/** Returns the branch that was being rebased, otherwise one that the remote also has. */
+/** Returns the branch that was being rebased. If there is none, prefers one that the remote also has. */
 async function branchToReturnTo(git: string, { local, remote }: CloneState): Promise<string> {
   for (const folder of ["rebase-merge", "rebase-apply"]) {
     const name = await readFile(join(git, folder, "head-name"), "utf8").catch(() => "");

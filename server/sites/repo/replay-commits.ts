@@ -8,8 +8,8 @@ import { type Entry, filesOf, isSameEntry, parseChanges, type TreeChange } from 
 export interface Replay {
   tip: string;
   /**
-   * The new commit for each old one. If its changes were already included, this is the commit that would have come
-   * before it.
+   * The new commit for each old one. If an old commit's changes were already included, no new commit was made for it,
+   * and this is the one before.
    */
   became: Map<string, string>;
   /** Commits that conflict with what others have changed. */
@@ -143,7 +143,7 @@ export async function mergeInto(
     const current = files.get(path) ?? null;
     if (isSameEntry(current, next)) continue;
     if (isSameEntry(current, old)) {
-      // There is a folder where this file would be, or a file where its folder would be.
+      // Report a conflict if a folder has the name of this file, or a file has the name of its folder.
       const isInTheWay = folders.has(path) || [...foldersOf([path])].some((folder) => files.has(folder));
       if (next && !old && isInTheWay) return null;
       merged.set(path, next);

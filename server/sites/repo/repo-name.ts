@@ -3,7 +3,7 @@ import { orgDnaRepo } from "../../store/cloud/org-settings.js";
 
 let settings: Pick<AppConfig, "dnaRepo"> = {};
 
-/** Sets this machine's configuration, which may name a repository. */
+/** Sets the configuration from which `dnaRepo` reads this machine's own setting. */
 export function setDnaRepoSettings(config: Pick<AppConfig, "dnaRepo">): void {
   settings = config;
 }

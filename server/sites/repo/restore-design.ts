@@ -11,8 +11,9 @@ import { isDesignRepoHere, withDesignRepo } from "./design-repo.js";
 const UPDATE_LIMIT_MS = 30_000;
 
 /**
- * Copies a published design back into a worktree. Returns false if the shared repository doesn't have it. An agent is
- * waiting, so if the clone can't be updated in time, this uses the copy that this machine has.
+ * Copies a published design from the shared repository back into a worktree. If the clone can't be updated in time,
+ * copies its current state, because an agent is waiting. Returns false if the design isn't in the repository, or can't
+ * be copied.
  */
 export async function restoreDesignFromRepo(
   worktree: string,
@@ -30,7 +31,7 @@ export async function restoreDesignFromRepo(
     });
     if (!(await stat(source).catch(() => null))?.isDirectory()) return false;
     const target = join(worktree, designOutputDir(outputSlug));
-    // The path comes from a card, and both folders may contain symlinks.
+    // Check both paths, because `repoPath` comes from a card, and both folders may contain symlinks.
     if (!(await resolvesInside(repo, source)) || !(await resolvesInside(worktree, target))) return false;
     await rm(target, { recursive: true, force: true });
     await mkdir(target, { recursive: true });

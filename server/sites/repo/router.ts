@@ -18,7 +18,7 @@ async function sync(): Promise<{ ok: true; repoDir: string } | { ok: false; code
   try {
     return { ok: true, repoDir: await withDesignRepo(async ({ dir }) => dir) };
   } catch (error) {
-    // The page handles these errors itself, for example if the user has to allow the folder first.
+    // Throw errors that the page handles itself, for example if the user has to allow the folder first.
     if (error instanceof RpcError) throw error;
     const code = error instanceof DnaGitError ? error.code : "git-failed";
     return { ok: false, code, message: errorMessage(error) || "Sync failed" };

@@ -4,7 +4,7 @@ import { emptyTreeOf } from "./clone-state.js";
 
 const NOTE = "Open edits that newer work of the team has replaced";
 
-/** Saves the current content of these files in the clone's list of stashes, where a person can find it. */
+/** Saves the current content of these files in the clone's list of stashes, where the user can find it. */
 export async function stashFiles(dir: string, paths: readonly string[], emptyTree: string): Promise<void> {
   if (paths.length > 0) {
     await withTempFolder(dir, (workshop) => storeEdits(dir, paths, emptyTree, join(workshop, "index")));

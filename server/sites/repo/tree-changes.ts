@@ -14,7 +14,10 @@ export interface TreeChange {
   next: Entry | null;
 }
 
-/** Returns the changes between two commits or trees. With "latin1", the paths are the same as those of `filesOf`. */
+/**
+ * Returns the changes between two commits or trees. Pass "latin1" to compare their paths with those of `filesOf`, which
+ * have that encoding.
+ */
 export async function changesBetween(
   dir: string,
   from: string,

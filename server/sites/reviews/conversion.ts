@@ -50,8 +50,8 @@ export function openConversion(ctx: SitesContext): Conversion {
 }
 
 /**
- * Throws if the project's own board can't be reached. This machine then has only an old board, on which nobody would
- * find a new card.
+ * Returns a project's cards. Throws if the team's board can't be reached, because this machine then has only an old
+ * copy, on which nobody would find a new card.
  */
 async function cardsOf(ctx: SitesContext, slug: string): Promise<readonly Readonly<Card>[]> {
   const cards = await readOwnCards(ctx, slug);

@@ -53,7 +53,7 @@ export async function publishedPages(
       ...(siteId && { siteId }),
     };
   } catch (error) {
-    // A card that is created without its pages never gets them, so wait until the cloud answers.
+    // Throw if the cloud may answer later, because a card that is created without its pages never gets them.
     if (error instanceof CloudError && !isPermanentRefusal(error)) throw error;
     logFailure("reviews", `the pages of ${reviewed.page_url} could not be looked for`, error);
     return null;
@@ -76,7 +76,7 @@ export function isPageOf(previewUrl: string | null | undefined, pageUrl: string 
   if (!previewUrl || !pageUrl || !URL.canParse(previewUrl) || !URL.canParse(pageUrl)) return false;
   const [preview, page] = [new URL(previewUrl), new URL(pageUrl)];
   const path = withSlash(preview.pathname);
-  // Older versions had their own host.
+  // Older versions are at the top of their own host, so compare only the hosts for them.
   return path === "/" ? preview.host === page.host : withSlash(page.pathname).startsWith(path);
 }
 

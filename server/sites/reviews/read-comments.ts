@@ -4,8 +4,8 @@ import { withoutTeamMark } from "../../../common/reviews/team-mark.js";
 import { unreadableAnswer } from "../../store/cloud/cloud-error.js";
 
 /**
- * Returns the comments in an answer of the team cloud, without invisible characters and without clients who pose as the
- * team. Keeps rows without an id, because the inbox shows them.
+ * Returns the comments in an answer of the team cloud. Removes invisible characters, and "(team)" from the names of
+ * clients. Keeps rows without an id, because the inbox shows them.
  */
 export function readComments(answer: unknown): ReviewComment[] {
   const rows = z.array(z.unknown()).safeParse(answer);

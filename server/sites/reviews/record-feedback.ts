@@ -8,7 +8,7 @@ interface Feedback {
   version: number | null;
 }
 
-/** Records with the design what a client wanted changed, for the benefit of later designs. */
+/** Records what a client wanted changed in a design, so that agents can consider it in later designs. */
 export async function recordFeedback(
   design: Readonly<Card>,
   { id: feedbackId, body: feedbackBody, version }: Feedback,

@@ -14,7 +14,7 @@ export interface ThreadStatus extends ReviewedVersion {
 
 /**
  * Changes the status of a thread. If it was resolved, also records the feedback for later designs. The user doesn't
- * wait for that, because others may be publishing.
+ * wait for that, because it takes long while others are publishing.
  */
 export async function resolveThread(ctx: AgentsContext, thread: ThreadStatus): Promise<unknown> {
   const { id, status, designCardId } = thread;

@@ -26,7 +26,7 @@ export async function commentsOf(
   return readComments(await askCloud(cloud, `${COMMENTS}?${query}`, aList()));
 }
 
-/** Returns the first comment of each thread, from all projects. */
+/** Returns the first comment of each thread with this status, from all projects. */
 export async function openRequests(
   cloud: CloudAccess,
   status: ReviewStatus | "all",

@@ -90,7 +90,7 @@ export async function createReviewSite(
   return { ...site, projectRegistered };
 }
 
-/** Returns a comparable form, because users may leave out the scheme and the last slash of an address. */
+/** Returns an address without its scheme and last slash, because users may leave them out. */
 function hostAndPath(address: string): string {
   const full = address.includes("://") ? address : `https://${address}`;
   if (!URL.canParse(full)) return address;

@@ -44,7 +44,10 @@ const conversions = new KeyedQueue();
  * incomplete card.
  */
 const titles = new KeyedQueue();
-/** The cards that this server has created. Lists that were read earlier lack them. */
+/**
+ * The ids of the cards that this server has created, by board and threads. A list of cards that was read earlier lacks
+ * them.
+ */
 const made = new Map<string, string>();
 
 export function forgetFeedbackCards(): void {
@@ -116,7 +119,8 @@ async function describeWork(
   const reviewUrl = base && reviewed?.enabled ? reviewSiteLink(base, reviewed.token) : undefined;
   return {
     text: siteChangeCardText({ site: { name: reviewed?.name || host, host }, threads, reviewUrl }),
-    // The sender of a comment chooses its address, so it must not decide whose website is changed.
+    // Choose the site by the review's own host. The sender of a comment chooses its address, and could name another
+    // client's website.
     site: reviewed?.target_host
       ? deployedSiteForHost(await conversion.deployedSites(), reviewed.target_host)
       : null,

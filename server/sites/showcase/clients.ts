@@ -12,7 +12,7 @@ const pagesHost = ENDPOINTS.staticPagesHost.replaceAll(".", "\\.");
 const OWN_HOST = new RegExp(`^https?://v(\\d+)\\.([a-z0-9][a-z0-9-]*)\\.${pagesHost}(?=$|[/?#])`, "i");
 const OWN_PATH = /^https?:\/\/[^/?#]+\/([a-z0-9][a-z0-9-]*)\/v\d+(?=$|[/?#])/i;
 
-/** Returns the version and the project from an address of that older form; null for any other. */
+/** Returns the version and the slug from an older address such as "v3.acme.<host>". Null for any other address. */
 export function partsOfOwnHost(url: string): { version: number; slug: string } | null {
   const [, version, slug] = OWN_HOST.exec(url) ?? [];
   return version && slug ? { version: Number(version), slug: slug.toLowerCase() } : null;
@@ -49,7 +49,7 @@ export function showcaseClients({ publishes }: ShowcaseHistory): ShowcaseClientN
   return [...clients.values()];
 }
 
-/** Returns the client under which a publish is listed. Several names may stand for one client. */
+/** Returns the client under which a publish is listed, because users can give several slugs the same name. */
 export function showcaseAliasKey(
   { slug, name }: ShowcaseClientName,
   aliases: Readonly<Record<string, string>>,

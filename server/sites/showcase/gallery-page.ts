@@ -1,4 +1,7 @@
-/** Dark unless the visitor has chosen the light theme. Runs before anything is painted. */
+/**
+ * Switches to the light theme if the visitor has chosen it. Runs before anything is painted, otherwise the page would
+ * be dark for a moment.
+ */
 export const THEME_SCRIPT = `
 try { if (localStorage.getItem("showcase-theme") === "light") document.documentElement.classList.add("light"); } catch {}
 `;

@@ -91,7 +91,7 @@ type Option = readonly [value: string, label: string];
 const clientOptions = (groups: readonly ClientGroup[]): Option[] =>
   groups.map(({ key, name }): Option => [key.toLowerCase(), name]).sort(([, a], [, b]) => a.localeCompare(b));
 
-/** Returns each author once, in the first spelling, whatever its capitals. */
+/** Returns each author once, even if the capitals differ. Keeps the first spelling. */
 function authorOptions(publishes: readonly ShowcasePublish[]): Option[] {
   const authors = new Map<string, string>();
   for (const { author } of publishes) {

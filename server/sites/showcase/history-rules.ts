@@ -76,8 +76,8 @@ const partsSchema = z.object({
 });
 
 /**
- * Returns a history with all valid entries, because anybody may have written into the shared copy. Null if the value
- * isn't a history.
+ * Returns a history without its invalid entries, because anybody may have written into the shared copy. Null if the
+ * value isn't a history.
  */
 export function readHistory(value: unknown): ShowcaseHistory | null {
   if (!isObject(value) || !Array.isArray(value.publishes)) return null;

@@ -44,7 +44,7 @@ async function switchHistory(): Promise<void> {
     return;
   }
   await rename(path, getOtherPublishHistoryPath(known.storage ?? known.home));
-  // The history that was just moved has everything from these older files.
+  // Delete these older files, because the history that was just moved contains everything from them.
   for (const older of [getShowcaseAliasesPath(), getShowcaseHiddenPath()]) await rm(older, { force: true });
   for (const name of [storage, home]) {
     const own = name && getOtherPublishHistoryPath(name);
@@ -126,8 +126,8 @@ export function withoutRemoved(history: ShowcaseHistory): ShowcaseHistory {
 }
 
 /**
- * Removes publishes. If one of them updated a site, the version that it continued from still belongs to that site and
- * gets its id.
+ * Removes publishes. If one of them updated a site, the version that it continued from still belongs to that site, and
+ * gets the site's id.
  */
 export function withoutPublishes(
   publishes: readonly ShowcasePublish[],

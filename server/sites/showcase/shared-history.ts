@@ -16,7 +16,7 @@ export class GalleryUnread extends Error {
 
 /**
  * Returns what all machines have published; null if there is nothing yet. Throws if the gallery can't be read, because
- * a caller that took that for an empty one would replace everything.
+ * a caller could otherwise take it for an empty one and replace everything.
  */
 export async function readSharedHistory(config: MachineSettings): Promise<ShowcaseHistory | null> {
   const base = cloudflareSettings(config).designsPublicUrl;

@@ -70,7 +70,7 @@ export function sharesShowcase({ showcase }: Context["config"]): boolean {
   return showcase?.enabled === true && showcase.crossMachineSync === true;
 }
 
-/** How often the gallery is checked after an upload, in case others upload at the same moment. */
+/** How many times a rebuild checks the gallery after its upload, in case others upload at the same moment. */
 const MAX_RECHECKS = 2;
 
 /**
@@ -110,14 +110,14 @@ export async function keepGallery(ctx: Context): Promise<void> {
   const { uploaded } = galleryCheck;
   galleryCheck.isDue = false;
   const shared = await readSharedHistory(ctx.config).catch(() => {
-    // The check is still due.
+    // The gallery can't be read, so the check is still due.
     galleryCheck.isDue = true;
     return null;
   });
   if (!shared) return;
   const known = withoutRemoved(mergeShowcaseHistory(await readShowcaseHistory(), shared));
-  // If the list is from another machine, the page may still be the one from here, and show a client who has been hidden
-  // since.
+  // The list and the page are separate files. If another machine has uploaded the list, the page may still be ours and
+  // show a client who has been hidden since.
   const isPageOfList = uploaded !== null && isSameHistory(uploaded, shared);
   if (!isPageOfList || !isSameHistory(known, shared)) await rebuildShowcase(ctx);
 }
@@ -158,7 +158,7 @@ export interface ShowcaseEntry {
   thumbnailUrl?: string;
 }
 
-/** Adds a page to the gallery that was published in another way. */
+/** Adds any page to the gallery by its address, for example one that wasn't published from a card. */
 export async function addToShowcase(
   ctx: Context,
   entry: ShowcaseEntry,
@@ -207,7 +207,10 @@ export async function setShowcaseClientHidden(key: string, isHidden: boolean): P
 
 type ClientNames = Readonly<Record<string, string>>;
 
-/** Lists clients under other names. `began` has the names that they had when the user started editing. */
+/**
+ * Lists clients under other names. `began` has the names that they had when the user started editing. Throws if a
+ * colleague has renamed one of them since.
+ */
 export async function addShowcaseAliases(aliases: ClientNames, began?: ClientNames): Promise<void> {
   const at = new Date().toISOString();
   const filled = Object.entries(aliases)
@@ -245,7 +248,7 @@ function refuseChangedNames(clients: readonly ShowcaseClient[], aliases: ClientN
 }
 
 /**
- * Merges what colleagues have published into this machine's own history. It is saved, because renaming or hiding a
+ * Merges what colleagues have published into this machine's own history and saves it, because renaming or hiding a
  * client must work with the same list that the dialog shows.
  */
 async function mergeFromGallery({ config }: Context): Promise<void> {
@@ -313,11 +316,11 @@ export async function listDnas(ctx: Context): Promise<PublishedDesign[]> {
     const client = showcaseAliasKey(showcaseClientOf(publish), aliases);
     const { url, version, publishedAt, cardId, cardTitle, siteId, goesOnFrom } = publish;
     if (publish.type === "site") continue;
-    // Each update of a site has its own card, so designs are also matched by the site. The client is part of that,
-    // because another client's version must not replace this one.
+    // Also match designs by their site, because each update of a site has its own card. Include the client, because
+    // another client's version must not replace this one.
     const ofClient = (...marks: (string | undefined)[]) =>
       marks.flatMap((mark) => (mark ? `${client.key} ${mark}` : []));
-    // Older entries don't say to which design they belong.
+    // Older entries don't say to which design they belong, so all those of a client count as one design.
     const own = cardId ? [`card ${cardId}`, ...ofClient(folderMark(cardId), siteId)] : [client.key];
     const name = names.get(client.key) ?? client.name;
     const title = withoutMark(cardTitle ?? "");

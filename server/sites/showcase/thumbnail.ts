@@ -18,7 +18,7 @@ export function thumbnailKey(slug: string, version: number): string {
   return `showcase-thumbnails/${name || "design"}/v${version}.jpg`;
 }
 
-/** Lets the team cloud take a picture of a published page. Null if that fails. */
+/** Lets the team cloud take a picture of a published page, and returns the picture's address. Null if that fails. */
 export async function captureShowcaseThumbnail({
   brain,
   previewUrl,

@@ -67,7 +67,10 @@ async function designProject({ registry }: Pick<StoreContext, "registry">): Prom
   return projects.find(({ name }) => name === DESIGN_DNA_PROJECT_NAME) ?? null;
 }
 
-/** Returns a design of the shared repository, with its card and that card's project. */
+/**
+ * Returns a design of the shared repository, with its card and that card's project. Null if there is no such design, or
+ * if no card is recorded for it.
+ */
 async function repoDesign(
   ctx: Pick<StoreContext, "registry">,
   designId: string,
@@ -80,7 +83,10 @@ async function repoDesign(
   return design?.sourceCardId ? { design, cardId: design.sourceCardId, project } : null;
 }
 
-/** Returns the card that made a design; null if it isn't on this machine. */
+/**
+ * Returns the card that made a design; null if none is known. The card of a design from the shared repository may have
+ * been deleted, or be on another machine's board.
+ */
 export async function cardForDesign(
   ctx: Pick<AgentsContext, "registry" | "getBoardManager">,
   { designId }: { designId: string },

@@ -28,7 +28,7 @@ export interface DeployInput {
   wpSiteId: string;
   mode: "deploy" | "update";
   publishUrl?: string;
-  /** The user wants this export, although the design has changed since. */
+  /** Whether the user wants this export although the design has changed since. */
   isOlderWanted?: boolean;
 }
 

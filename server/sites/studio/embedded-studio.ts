@@ -114,11 +114,11 @@ async function begin(
   { dir = getBundledStudioDir(), findAgent = resolveClaudeBinary, startLimitMs }: StudioOverrides,
 ): Promise<EmbeddedStudio | null> {
   if (!(await hasStudioBuild(dir))) return null;
-  // The studio writes into the clone, which a killed server may have left unfinished. If another process holds the
-  // clone for longer than this limit, it has already repaired it.
+  // Repair the clone first, because the studio writes into it and a killed server may have left it unfinished. If
+  // another process holds the clone for longer than this limit, that process has already repaired it.
   await Promise.race([repairDesignRepo(), wait(REPAIR_LIMIT_MS, { unref: true })]);
   const claudeBin = await findAgent();
-  // The server has stopped meanwhile.
+  // The server has stopped in the meantime, so don't start the studio.
   if (current !== run) return null;
   const roots = designsRoots(config);
   const options = {

@@ -85,13 +85,11 @@ export async function checkStudioDeploys(ctx: AgentsContext, check = runLiveChec
 interface ObservedDeploy {
   deploy: StudioDeploy;
   state: DeployState;
-  /** The card is still open, so the user may continue with it and no state is final. */
+  /** Whether the card is still open. The user may then continue with it, so no state is final. */
   isOpen: boolean;
 }
 
-/**
- * Determines the current state of a deploy. Everything must ask here, because the file only has the last known state.
- */
+/** Determines the current state of a deploy. Use this instead of the stored state, which is only the last known one. */
 async function determineState(
   ctx: AgentsContext,
   designId: string,
@@ -128,7 +126,7 @@ async function determineState(
     });
     const isDone = state === "done" && record !== null && typeof record !== "string";
     const seen: Partial<StudioDeploy> = {
-      // Older versions know only three states.
+      // Store "waiting" as "running", because older versions only know three states.
       state: state === "waiting" ? "running" : state,
       error,
       ...(isDone && { record, workedAt: session?.lastOutputAt ?? deploy.workedAt }),

@@ -34,7 +34,7 @@ export async function publishExport(
       brain,
     });
     const publish = { version, url, publishedAt: new Date().toISOString(), slug, dir, designSum };
-    // The export is public now, even if recording that fails.
+    // If recording this fails, only log it, because the export is public already.
     await addStudioPublish(designId, publish).catch((error: unknown) => {
       logFailure("studio", `the publish of ${designId} was not noted`, error);
     });

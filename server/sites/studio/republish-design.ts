@@ -90,8 +90,8 @@ async function assertPublishable(folder: string): Promise<void> {
 }
 
 /**
- * Commits the design's uncommitted changes and reserves a version number. The push comes before the upload, so it shows
- * whether another machine was faster with the same number.
+ * Commits the design's uncommitted changes and reserves a version number. Pushes before the upload, because the push
+ * shows whether another machine was faster with the same number.
  */
 async function claimVersion(
   ctx: AgentsContext,
@@ -136,7 +136,10 @@ async function claimVersion(
   }
 }
 
-/** Updates the design's card and the gallery. The card may have been deleted, or be on another machine's board. */
+/**
+ * Updates the design's card and the gallery. Returns a notice if the client's site lacks this version. Skips the card
+ * if it was deleted or is on another machine's board.
+ */
 async function updateCardAndGallery(
   ctx: AgentsContext,
   place: DesignLocation,

@@ -58,7 +58,7 @@ export interface StudioApi {
   createJob(cartridgeId: string, args: Record<string, unknown>): Promise<{ jobId: string }>;
   jobStatus(jobId: string): Promise<StudioJob>;
   get(path: string): Promise<unknown>;
-  /** `silenceMs` gives the service more time for requests that it has to think about. */
+  /** `silenceMs` is how long to wait for the answer. Some requests take minutes, for example to write a text. */
   post(path: string, body: unknown, silenceMs?: number): Promise<unknown>;
 }
 

@@ -37,7 +37,10 @@ export function studioExportsRoot({ studioExportsDir }: Pick<AppConfig, "studioE
 
 const EXPORT_TIME = /^\d{4}-\d\d-\d\dT\d\d-\d\d-\d\d-\d{3}Z$/;
 
-/** Throws unless the folder is an export of this design. A page names the folder, and its files get published. */
+/**
+ * Returns an export and its manifest. Throws unless the folder is an export of this design, because the page chooses
+ * the folder and its files get published.
+ */
 export async function checkStudioExport(
   root: string,
   folder: string,

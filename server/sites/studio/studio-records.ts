@@ -10,7 +10,7 @@ export interface StudioPublish {
   version: number;
   url: string;
   publishedAt: string;
-  /** Its name on the public host. */
+  /** The export's name in its public address. */
   slug: string;
   /** The folder of the export. Missing if it was published before deploys existed. */
   dir?: string;
@@ -30,7 +30,7 @@ export interface StudioDeploy {
   exportDir: string;
   startedAt: string;
   state: "running" | "done" | "failed";
-  /** Only for an update. */
+  /** The pages that have changed since the last deploy. Only set for an update. */
   changedPages?: string[];
   error?: string;
   finishedAt?: string;

@@ -38,8 +38,8 @@ export function createTeamTemplate(ctx: Context, template: TeamTemplate): Promis
 }
 
 /**
- * Updates a template. `began` has the values with which the user started editing, because others may have changed the
- * template since.
+ * Updates a template. `began` has the values with which the user started editing, so that this doesn't overwrite what
+ * colleagues have changed since.
  */
 export async function updateTeamTemplate(
   ctx: Context,
@@ -67,7 +67,7 @@ export function seedBuiltinTemplates(ctx: Context): Promise<{ seeded: number }> 
   return makeOnce(requireCloud(ctx), {
     wish: ["built-in templates"],
     make: async () => ((await listTeamTemplates(ctx)).length > 0 ? { seeded: 0 } : seed()),
-    // An earlier attempt was interrupted by a lost answer, so add the rest.
+    // If the response to an earlier attempt was lost, add only the templates that are still missing.
     find: seed,
   });
 }

@@ -53,7 +53,8 @@ export async function createSiteUpdateCard(
   const source = siteSource(site, dnaRepo() ?? null);
   if (!source) throw new Error(`${site.name} has no build in a repo to revise.`);
   const { repoPath: repo } = project;
-  // Fetch the pages before creating the card. This can take minutes, in which the card could be started.
+  // Fetch the pages before creating the card, because this can take minutes and the user could start the card in the
+  // meantime.
   const build = await fetchSiteBuild(repo, source);
 
   const board = await ctx.getBoardManager(slug);

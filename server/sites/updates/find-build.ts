@@ -10,7 +10,7 @@ export interface FoundBuild {
 
 /**
  * Finds a site's pages: in the `output` folder below the site's path if that has an index page, otherwise in the path
- * itself.
+ * itself. Null if there is no such path.
  */
 export async function findBuild(repo: string, commit: string, repoPath: string): Promise<FoundBuild | null> {
   if (repoPathError(repoPath)) return null;

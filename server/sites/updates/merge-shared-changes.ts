@@ -21,7 +21,10 @@ export function ownFolderOf({ id, dnaRepoPath }: PublishedCard): string | null {
   return dnaRepoPath && isFolderOf(id, dnaRepoPath) ? dnaRepoPath : null;
 }
 
-/** What the shared repository has in the site's folder and in the card's own. */
+/**
+ * The git trees that the shared repository has: the pages in the site's folder, and those in the folder into which the
+ * card publishes.
+ */
 interface SharedPages {
   site: string | null;
   ofCard: string | null;

@@ -52,7 +52,7 @@ export async function saveCardPages(pages: CardPages): Promise<void> {
 }
 
 /**
- * Merges what others have published in a folder into a card's branch. If both have changed the same place, throws
+ * Merges what others have published in a folder into a card's branch. If both have changed the same part, throws
  * `NeedsAgent`: the card's agent must merge the named commit before anything is published.
  */
 export async function mergePublished(pages: CardPages, { tree, notes }: PublishedFolder): Promise<void> {
@@ -77,7 +77,7 @@ export async function mergePublished(pages: CardPages, { tree, notes }: Publishe
 
 /**
  * Returns the card's own commit with exactly these pages; null if others have changed them. A server that was killed
- * right after a push could not record it, and the card would now conflict with its own work.
+ * right after a push couldn't record that push. Without this, the card would then conflict with its own work.
  */
 async function ownCommitOf(
   { checkout, folder }: CardPages,

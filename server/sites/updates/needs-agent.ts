@@ -10,7 +10,7 @@ interface AgentInstruction {
   text: string;
   /** The instruction as the user sees it. It completes the sentence "The card's agent has been asked to …". */
   wish: string;
-  /** The agent has already started on it. */
+  /** Whether the agent has already started on it. */
   isBegun?: boolean;
 }
 
@@ -31,7 +31,7 @@ export class NeedsAgent extends RpcError {
  */
 const lastInstructions = new Map<string, string>();
 
-/** Sends the instruction to the card's agent. Returns the error with what the user can do next. */
+/** Sends the instruction to the card's agent if possible. Returns the error with what the user can do next. */
 export async function askAgent(
   ctx: Pick<AgentsContext, "terminalManager" | "getSessionManager">,
   { slug, cardId }: { slug: string; cardId: string },

@@ -65,7 +65,8 @@ async function fetchRef(
     throw new Error(`Failed to fetch ${withoutLogins(site)}: ${withoutLogins(networkFailure(fetched))}`);
   }
   const commit = await cloneGitLine(repo, ["rev-parse", kept]);
-  // The caller keeps the commit with a ref of its own. Until then, git doesn't delete the commit, because it is new.
+  // Delete this ref, because the caller keeps the commit with its own ref. Until then, git doesn't delete the commit,
+  // because it is new.
   await cloneGit(repo, ["update-ref", "-d", kept]);
   return commit;
 }
@@ -102,7 +103,7 @@ export async function pushOwnSite(
     let joined = there ? await mergeWithBranch(repo, commit, there) : commit;
     if (there && !joined) {
       const theirs = await siteAt(repo, there, source);
-      // This throws until the card's agent has merged both. Its pages then have everything from the branch.
+      // This throws until the card's agent has merged the branch's changes into the card's pages.
       await mergePublished(pages, { tree: theirs.tree, notes: [siteRef(card.id)] });
       commit = joined = await commitPages(repo, theirs, card, dir);
     }
@@ -124,7 +125,10 @@ export async function pushOwnSite(
   return { branch, address };
 }
 
-/** Commits in a temporary checkout, so that the site's ignore rules decide what belongs to it, and not the user's. */
+/**
+ * Commits a card's pages on top of the site's commit, and returns the new commit. Uses a temporary checkout, so that
+ * the site's ignore rules decide which files belong to it, and not the user's.
+ */
 function commitPages(
   repo: string,
   { commit, folder }: OwnSite,
@@ -149,7 +153,7 @@ function commitPages(
 
 /**
  * Merges a card's change with what others have added to its branch, such as a correction or the newest main. Null if
- * both have changed the same place.
+ * both have changed the same part.
  */
 function mergeWithBranch(repo: string, commit: string, there: string): Promise<string | null> {
   return withCheckout(repo, commit, async (checkout) => {
@@ -182,7 +186,7 @@ export async function withCheckout<T>(
 async function replacePages(target: string, pages: string): Promise<void> {
   await mkdir(target, { recursive: true });
   const isPage = (name: string) => !IGNORED_DESIGN_DIRS.has(name.toLowerCase());
-  // Names are read as bytes. Otherwise a page whose name isn't in UTF-8 would stay next to its renamed copy.
+  // Read the names as bytes, otherwise a page whose name isn't in UTF-8 would stay next to its renamed copy.
   for (const name of await readdir(target, { encoding: "buffer" }))
     if (isPage(name.toString()))
       await rm(Buffer.concat([Buffer.from(`${target}/`), name]), { recursive: true, force: true });

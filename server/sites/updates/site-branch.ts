@@ -71,7 +71,7 @@ export async function prepareSiteBranch(
     if (error instanceof FolderNotTrustedError) throw error;
     const reason = errorMessage(error);
     if (!card.siteId) {
-      // A design that isn't a site yet can still be restored from its preview.
+      // Continue, because a design that isn't a site yet can still be restored from its preview.
       logWarning("site-update", `${card.id} has no pages in the shared repo: ${reason}`);
       return;
     }
@@ -92,8 +92,8 @@ async function hasPages(repo: string, card: SiteCard): Promise<boolean> {
 }
 
 /**
- * Merges what has been published since into the pages of a card's new worktree. Returns false if the worktree doesn't
- * have the design's pages. Conflicts are resolved by the next publish.
+ * Merges newer published pages into the pages of a card's new worktree. Returns false if the worktree doesn't have the
+ * design's pages. Leaves conflicts to the next publish.
  */
 export async function refreshPages(
   { repo, worktree }: { repo: string; worktree: string },
@@ -103,7 +103,7 @@ export async function refreshPages(
   const folder = designOutputDir(card.dnaOutputSlug);
   const page = await readFile(join(worktree, folder, "index.html"), "utf8").catch(() => null);
   if (page === null || isSeedPage(page)) return false;
-  // In other projects, pages with this name may belong to the project itself.
+  // In other projects, this page may belong to the project itself. It only counts if the card has published a design.
   if (repo !== getDesignDnaRepoDir()) return ownFolderOf(card) !== null;
   try {
     const source = card.siteId ? await sourceOf(card, cloud) : null;

@@ -50,7 +50,7 @@ export async function readSharedRepo<T>(read: (dir: string) => Promise<T>): Prom
     if (error instanceof FolderNotTrustedError || !(await isDesignRepoHere())) throw error;
     logWarning("site-update", `the site is taken from this machine's copy: ${errorMessage(error)}`);
   }
-  // Reading commits needs no lock, which others may hold for an hour.
+  // Read without the clone's lock, because reading commits doesn't need it and others may hold it for an hour.
   const dir = getDesignRepoDir();
   await assertFolderTrusted(dir, "git");
   return read(dir);

@@ -12,12 +12,13 @@ import { cloneGit, cloneGitLine } from "../repo/clone-git.js";
  */
 export const siteRef = (cardId: string) => `refs/plenara/site/${assertPlainName(cardId, "card id")}`;
 /**
- * Returns the ref for what the card itself has pushed last to its folder in the shared repository. The studio makes
- * edits there, while the site's source may be in another card's folder by now.
+ * Returns the ref for what the card last pushed to its own folder in the shared repository. It can differ from
+ * `siteRef`, because the site's source may have moved to another card's folder since.
  */
 export const pushedRef = (cardId: string) => `refs/plenara/pushed/${assertPlainName(cardId, "card id")}`;
 /**
- * Returns the ref for the commit whose pages are online. If something has to be repeated later, it uses this commit.
+ * Returns the ref for the commit whose pages are online. If a push has to be repeated later, it uses this commit and
+ * not what the agent has written since.
  */
 export const publishedRef = (cardId: string) =>
   `refs/plenara/published/${assertPlainName(cardId, "card id")}`;
@@ -53,8 +54,7 @@ export async function commitSite(
       await git(["update-index", "-z", "--index-info"], gone.join(""));
     }
     await git(["read-tree", `--prefix=${folder}/`, pages]);
-    // The published pages lack these files. If they were missing here too, a merge would delete them from the agent's
-    // folder.
+    // Keep the files that are never published, because otherwise a merge would delete them from the agent's folder.
     const isLeftOut = ({ mode, path }: TreeFile) => mode === LINK || isLeftOutOfRepo(path);
     const kept = before.filter((file) => isLeftOut(file) && !now.has(file.path));
     if (kept.length > 0) {

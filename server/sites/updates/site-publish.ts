@@ -46,7 +46,7 @@ interface SharedFolder {
 
 /** The state of a card's site when a publish started. */
 export interface SitePublish extends Preview {
-  /** Whether the design is pushed to the shared repository. */
+  /** Whether the publish also pushes the design to the shared repository. */
   isInRepo: boolean;
   /** Whether visitors see the site. */
   isLive: boolean;
@@ -54,11 +54,14 @@ export interface SitePublish extends Preview {
   pages: CardPages | null;
   /** The commit of these pages that is published. */
   commit: string | null;
-  /** The folder with the site's source. */
+  /** The folder with the site's source. Null if the shared repository doesn't have it. */
   before: SharedFolder | null;
   /** The folder into which the card has published before, if the site's source is elsewhere now. */
   ownBefore: SharedFolder | null;
-  /** The studio publishes a folder as it is, without merging what others have changed on the site. */
+  /**
+   * Whether this is a publish from the studio. That publishes a folder as it is, without merging what others have
+   * changed on the site.
+   */
   isFromStudio?: boolean;
   /** The commit that records what the card has pushed. Set once its pages are online. */
   pushed?: string;
@@ -86,7 +89,7 @@ export async function beginSitePublish(ctx: AgentsContext, preview: Preview): Pr
     const own = pages && (await pushToOwnRepo(ctx, preview, pages, source));
     const reason = !pages && (await hasDesignDnaFiles(dir)) && (await siteRepoReadiness(dir));
     if (reason) throw refuse(reason);
-    // The push may have merged the changes of others into the pages.
+    // Read the commit again, because the push may have merged the changes of others into the pages.
     const published = pages && (await cloneGitLine(pages.checkout, ["rev-parse", "HEAD"]));
     return { ...publish, commit: published, isInRepo: false, own };
   }
@@ -98,10 +101,7 @@ export async function beginSitePublish(ctx: AgentsContext, preview: Preview): Pr
   return { ...publish, isInRepo, before: { repoPath: source.repoPath, tree: null } };
 }
 
-/**
- * Commits the pages. If something has to be repeated later, it uses this commit and not what the agent has written
- * since.
- */
+/** Commits the pages, so that a retry publishes exactly these and not what the agent has written since. */
 async function commitPublished(pages: CardPages): Promise<string> {
   try {
     return await commitCardPages(pages);
@@ -132,7 +132,10 @@ export async function mergeSiteChanges(publish: SitePublish): Promise<PushedDesi
   }
 }
 
-/** Returns the row of a card's site; null if it has none. Throws if the list can't be read. */
+/**
+ * Returns the row of a card's site. Null if the card has no site, or if there is no team cloud. Throws if the list
+ * can't be read.
+ */
 export async function registeredSite(
   ctx: AgentsContext,
   { siteId }: Readonly<Card>,
@@ -197,8 +200,8 @@ async function treeAt(clone: string, repoPath: string): Promise<string | null> {
 }
 
 /**
- * Records which commit is online, and what the shared repository has from the card. Call this once the pages have been
- * uploaded.
+ * Records which commit is online, and which version of the card's pages the shared repository has. Call this once the
+ * pages have been uploaded.
  */
 export async function recordUpload(publish: SitePublish, push: PushedDesign | null): Promise<void> {
   const { pages, commit, card } = publish;
@@ -210,7 +213,7 @@ export async function recordUpload(publish: SitePublish, push: PushedDesign | nu
   publish.pushed = await rememberPublished(pages, pushedRef(card.id), push.tree);
 }
 
-/** Records what the card has published as the state of the site that it has merged. */
+/** Records that the card's branch contains the newest state of the site, which is what the card has just published. */
 async function recordSiteState({ card, pushed }: SitePublish): Promise<void> {
   if (pushed) await cloneGit(getDesignDnaRepoDir(), ["update-ref", siteRef(card.id), pushed]);
 }
@@ -222,7 +225,7 @@ async function isPublishedSince(
   pushedTo: string,
 ): Promise<boolean> {
   if (row.repoPath?.trim() !== repoPath) return true;
-  // In this folder, the push itself was the change.
+  // If the card has pushed to this folder, the difference is its own change.
   if (!tree || repoPath === pushedTo) return false;
   return (await withDesignRepo(({ dir }) => treeAt(dir, repoPath))) !== tree;
 }
@@ -263,7 +266,7 @@ export async function settleSitePublish(
       const findRow = (list: DeployedSite[]) => findRegisteredRow(list, { repoPath }, dnaRepo() ?? null);
       const known = findRow(rows);
       const made = { name: title, clientSlug, repoPath, platform: "static", status: "candidate" };
-      // If only the answer was lost, the row exists by now.
+      // If creating the row fails, look for it before trying again, because only the answer may have been lost.
       const onceMore = async () => findRow(await sites.list())?.id ?? sites.create(made);
       const siteId = known?.id ?? (await sites.create(made).catch(onceMore));
       if (siteId) await (await ctx.getBoardManager(slug)).updateCard(card.id, { siteId });

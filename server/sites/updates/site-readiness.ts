@@ -1,10 +1,13 @@
 import { counted } from "../../../common/counted.js";
 import { gitRead } from "../../agents/git/run-git.js";
 
-/** Explains why a site can't be published yet: its source isn't completely in its own repository. Null if it is. */
+/**
+ * Checks whether a site's source is completely pushed to its own repository. Returns what the user has to do first;
+ * null if everything is pushed.
+ */
 export async function siteRepoReadiness(folder: string): Promise<string | null> {
   const inside = await gitRead(folder, ["rev-parse", "--git-dir"]);
-  // Without git, nobody knows whether the source has been pushed.
+  // Throw if git is missing, because we then don't know whether the source has been pushed.
   if (inside.code === -1) throw new Error(inside.stderr);
   if (inside.code !== 0)
     return `${folder} is not a git repository, so there is nowhere for this site's source to have reached.`;

@@ -4,14 +4,15 @@ import { cloneGit, cloneGitLine } from "../repo/clone-git.js";
 import type { SitePublish } from "./site-publish.js";
 
 /**
- * Versions that are live, but whose card and lists may not be up to date yet. Each has a ref with the card's id, the
- * client and the number, at the commit of its pages. If a server is killed right after an upload, the ref remains.
+ * Returns the prefix of the refs for a card's unfinished publishes. Their versions are live, but the card and the lists
+ * may not be up to date yet, for example because a server was killed. Each ref ends with the client and the version,
+ * and points at the commit of the pages.
  */
 const refsOf = (cardId: string) => `refs/plenara/untold/${assertPlainName(cardId, "card id")}`;
 
 type Publish = Pick<SitePublish, "card" | "commit">;
 
-/** Never throws, because the version is already live. */
+/** Records a version that is live, until its card and the lists are up to date. Never throws. */
 export async function recordUnfinishedPublish(
   { card, commit }: Publish,
   slug: string,
@@ -22,7 +23,8 @@ export async function recordUnfinishedPublish(
 }
 
 /**
- * Returns the number under which these same pages are already live. Publishing them again continues with that version.
+ * Returns the version under which these same pages are already live, so that publishing them again continues with it.
+ * Undefined if there is none.
  */
 export async function findUnfinishedVersion(
   { card, commit }: Publish,
@@ -33,7 +35,7 @@ export async function findUnfinishedVersion(
   return Number(refs.at(-1)?.split("/").at(-1)) || undefined;
 }
 
-/** Never throws. */
+/** Call this once the card and the lists are up to date. Never throws. */
 export async function forgetUnfinishedPublishes({ card, commit }: Publish): Promise<void> {
   if (!commit) return;
   for (const ref of await listRefs([refsOf(card.id)]))

@@ -33,7 +33,7 @@ export async function openLiveSite(files: Record<string, string>, sitePath = "cl
         git: (...args: string[]) => git(worktreePath, ...args),
       };
     },
-    /** Returns a file of the site's source, which is where the list of sites says. */
+    /** Returns a file from the folder that the list of sites names as the site's source. */
     published: (path: string) => shared.published(`${host.sites[0]?.repoPath}/output/${path}`),
   };
 }

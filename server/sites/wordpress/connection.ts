@@ -52,7 +52,7 @@ export async function probeWordpressSite(
   const failed = (reason: string): Probe => ({ ok: false, reason });
   try {
     let url = new URL(`${withoutTrailingSlashes(site.siteUrl)}/wp-json/`);
-    // Most sites redirect to https. Only one that doesn't gets the password over plain http.
+    // Most sites redirect to https. Send the password over plain http only if the site doesn't.
     let isLoggedIn = url.protocol === "https:";
     for (let left = MAX_REDIRECTS; left >= 0; left -= 1) {
       const headers: Record<string, string> = isLoggedIn ? { authorization } : {};

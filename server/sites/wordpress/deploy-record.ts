@@ -8,7 +8,7 @@ export const DEPLOY_RECORD = "deploy-record.json";
 const filled = z.string().min(1);
 const id = z.number().int().positive();
 
-/** `faultOf` describes what is wrong with a record that breaks these rules. */
+/** If you change these rules, also change `faultOf`, which describes what is wrong with a record. */
 const recordSchema = z.looseObject({
   siteUrl: filled,
   rirorazProfile: filled,
@@ -40,7 +40,10 @@ export interface RecordedDeploy {
   siteUrl: string;
 }
 
-/** A worktree may have the record of another deploy, whose pages belong to another client. */
+/**
+ * Whether a record is about this deploy. A worktree may contain the record of another one, whose pages belong to
+ * another client.
+ */
 function isRecordOf(record: WpDeployRecord, { designId, siteUrl }: RecordedDeploy): boolean {
   return record.designId === designId && siteHost(record.siteUrl) === siteHost(siteUrl);
 }

@@ -175,7 +175,7 @@ it("refuses a second agent for a site from Focus too, or while a Focus session i
   const { id: sessionId } = await app.focus.create();
   await app.focus.adoptCard({ sessionId, projectSlug: slug, cardId: second.id });
   await expect(app.focus.spawn({ sessionId, mode: "fresh" })).rejects.toThrow('"First" has not ended');
-  // Nothing would check an agent that is already running.
+  // A running session can't take over or release a card, because the site is only checked when an agent starts.
   const running = vi.spyOn(await ctx.getFocusManager(), "isRunning").mockReturnValue(true);
   const { id: other } = await app.focus.create();
   const third = await board.createCard({ ...base, title: "Third", columnId: "backlog" });

@@ -80,7 +80,7 @@ async function start(
     if (!site) throw new Error("WordPress site not found in the registry.");
     const refusal = profileRefusal(site, sites);
     if (refusal) throw new Error(refusal);
-    // Update the site's profile first. The agent goes where it leads, and that may be an older address of the site.
+    // First update the profile with which the agent's tool finds the site, because it may still have an old address.
     await changeRirorazConfig([site]);
     const card = await createDeployCard(ctx, request, site, itemId);
     const deploy = { ...card, site: deployTargetOf(site) };
@@ -91,7 +91,7 @@ async function start(
     const reason = errorMessage(error) || "Could not start the WordPress deploy session";
     logWarning("wp-deploy", `failed: ${reason}`);
     await items.update(itemId, { status: "failed", error: reason });
-    // The page has to ask the user.
+    // Throw, so that the page can ask the user to allow the folder.
     if (error instanceof FolderNotTrustedError) throw error;
     return { itemId, error: reason };
   }

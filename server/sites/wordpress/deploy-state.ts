@@ -39,7 +39,10 @@ export function stateOfDeploy({ columnId, agent, record }: DeployFacts): {
   return failed(`The deploy finished, but ${record}. ${SEE_CARD}`);
 }
 
-/** Reads the record that an agent has written into its worktree. Null if there is none. */
+/**
+ * Reads the record that an agent has written into its worktree. Returns a description of the problem if the record
+ * isn't valid, and null if there is none.
+ */
 export async function readDeployRecord(
   workspace: string,
   deploy: RecordedDeploy,

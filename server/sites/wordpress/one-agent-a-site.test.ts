@@ -24,7 +24,7 @@ function seededRandom(seed: number): (sides: number) => number {
   };
 }
 
-/** The cards whose agents are running. Counting them needs no terminals. */
+/** The cards whose agents are running. The test only counts them and starts no terminals. */
 const living = new Set<string>();
 const started = new Set<string>();
 

@@ -19,7 +19,7 @@ type Config = Pick<AppConfig, "cloud">;
 const probes = new LastKnown<Probe>();
 const teamSites = new LastKnown<WordpressSiteEntry[]>();
 
-/** Called when the sites have changed, and when the user signs out. */
+/** Call this when the sites have changed, or when the user signs out. */
 export function forgetSites(): void {
   probes.forget();
   teamSites.forget();

@@ -26,8 +26,8 @@ const GOES_ON =
 const held = new Map<string, string>();
 
 /**
- * Reserves a client's site while an agent is being started for a card. Creating its folder takes a while, and two
- * starts at the same moment would both find the site free. Null if the card deploys nothing.
+ * Reserves a client's site while an agent is being started for a card, because two starts at the same moment would
+ * otherwise both find the site free. Throws if another agent is working on the site. Null if the card deploys nothing.
  */
 export async function holdSite(ctx: SitesContext, session: CardSession): Promise<SiteHold | null> {
   const { card, cardId, project, slug } = session;
@@ -78,7 +78,7 @@ interface Wanted {
   slug: string;
   name: string;
   host: string;
-  /** The card whose own agent doesn't count. */
+  /** The card that wants the site. Its own agent doesn't count. */
   cardId?: string;
 }
 
@@ -116,13 +116,15 @@ function isDeployTo(card: Readonly<Card>, host: string): boolean {
 async function isAtWork(ctx: SitesContext, slug: string, { id, columnId }: Readonly<Card>): Promise<boolean> {
   const sessions = await ctx.getSessionManager(slug);
   const session = await sessions.get(id);
-  // There are many closed cards. Their agents only count if they have been given more to do.
+  // Closed cards only get this quick check, because there are many. Their agents only count if they have been given
+  // more to do.
   if (isClosed(columnId)) return session !== null && ctx.terminalManager.isAlive(id) && hasMoreToDo(session);
-  // Without a session here, a colleague's machine or a Focus session may have the agent.
+  // Without a session here, a colleague's machine or a Focus session may have the agent, so only the card's column
+  // shows whether it is working.
   if (!session || (await isInFocus(ctx, [id]))) return isInProgress(columnId);
   if (!(await hasLivingAgent(ctx, { cardId: id, sessions }))) return false;
-  // Agents are idle after each turn, even if they have only asked something. Writing the record is the last thing that
-  // they do.
+  // Agents are idle after each turn, even if they have only asked something. They are done once they have written the
+  // record, because that is their last step.
   return hasMoreToDo(session) || !(await entryExists(join(session.workspacePath, DEPLOY_RECORD)));
 }
 

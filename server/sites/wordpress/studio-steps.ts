@@ -132,7 +132,10 @@ function bundleFiles({ files, sha256 }: StudioBundle): string[] {
   return files ?? Object.keys(sha256);
 }
 
-/** Returns a version for a file's address. Browsers cache files by their address, so a new file needs a new one. */
+/**
+ * Returns a version for a file's address. Browsers cache files by their address, so they only load a changed file if
+ * its address has changed too.
+ */
 function versionOf({ sha256 }: Pick<StudioBundle, "sha256">, file: string): string {
   return (ownValue(sha256, file) ?? "").slice(0, VERSION_CHARACTERS);
 }

@@ -18,7 +18,7 @@ import { cloudSitesTarget } from "./sites-target.js";
 
 type Config = Pick<AppConfig, "cloud">;
 
-/** Returns the sites with their passwords. These must not leave the server. */
+/** Returns the sites with their passwords, which must not leave the server. */
 export async function listWordpressSites(config: Config): Promise<WordpressSiteEntry[]> {
   const cloud = cloudSitesTarget(config);
   return cloud ? new SiteRegistryClient(cloud).list() : listLocalSites();

@@ -7,7 +7,9 @@ const KEPT_MS = 60_000;
 /** The cards of each shared board by the project's slug. Cached because the page asks for them every few seconds. */
 export const activeSessionCards = new TtlCache<Readonly<Card>[]>(KEPT_MS);
 
-/** Wraps a store so that each change drops the project's cached cards. Lists then show the change at once. */
+/**
+ * Wraps a store so that each change marks the project's cached cards as outdated. Lists then show the change at once.
+ */
 export function expireCardsOnChange(store: BoardStore): BoardStore {
   return new Proxy(store, {
     get(target, name) {

@@ -23,7 +23,8 @@ export function putInColumn(card: Card, columnId: string, now: Date): void {
     card.totalTimeMs = (card.totalTimeMs ?? 0) + Math.max(0, now.getTime() - card.inProgressSince);
     card.inProgressSince = null;
   }
-  // Also for a card that was created in this column, because it has no start time until work on it begins.
+  // Also start the time if the card is already in this column, because a card that was created there has no start time
+  // yet.
   if (willBeInProgress) card.inProgressSince ??= now.getTime();
   card.columnId = columnId;
   if (columnId !== TRASH_COLUMN) card.trashedAt = null;

@@ -46,7 +46,7 @@ export class BoardManager implements BoardStore {
     };
   }
 
-  /** Replaces the whole board. The other methods keep what others have changed. */
+  /** Replaces the whole board, including what other processes have changed. The other methods keep such changes. */
   async writeBoard(board: Board): Promise<void> {
     const copy = structuredClone(board);
     await this.change((present) => {
@@ -182,7 +182,7 @@ export class BoardManager implements BoardStore {
   async addDependency(from: string, to: string): Promise<void> {
     await this.change((board) => {
       board.dependencies.push({ from, to });
-      // A dependency has no date. Without a new date on its card, it would not be sent to the team cloud later.
+      // Update the card's date, because a dependency has none. Otherwise it would not be sent to the team cloud later.
       const waiting = findCard(board, to);
       if (waiting) waiting.updatedAt = new Date().toISOString();
     });
@@ -234,8 +234,8 @@ export class BoardManager implements BoardStore {
       const before = new Map(board.cards.map(({ id, updatedAt }) => [id, updatedAt]));
       if ((await edit(board)) === UNCHANGED) return UNCHANGED;
       const changed = board.cards.filter(({ id, updatedAt }) => before.get(id) !== updatedAt);
-      // The project's board belongs in the team cloud, which isn't available right now. The mark makes sure that this
-      // change is sent there later.
+      // If the project's board belongs in the team cloud, the cloud isn't available right now. Mark the changed cards,
+      // so that they are sent there later.
       if (changed.length > 0 && (await isKeptInCloud(this.slug))) {
         for (const card of changed) card.awaitsCloud = true;
       }

@@ -6,7 +6,10 @@ export type CardInput = Partial<Card> & Pick<Card, "title" | "prompt" | "columnI
 
 export interface CardQuery {
   excludeColumns?: string[];
-  /** How many cards to return, newest first. In a column, the last updated ones; otherwise the last created ones. */
+  /**
+   * How many cards to return: the last updated ones of a column, or the last created ones of the whole board. Returns
+   * all cards if this is missing or 0.
+   */
   limit?: number;
 }
 
@@ -20,10 +23,10 @@ export type CardTexts = Partial<Pick<Card, "title" | "prompt" | "notes">>;
  * until its file changes. Change a card with `updateCard`.
  */
 export interface BoardStore {
-  /** The project's slug. */
   readonly slug: string;
   /**
-   * Set if the board can't be reached because there is no token. Don't keep such a store, because it never recovers.
+   * Set if this machine has no token for the team cloud. Don't keep such a store, because it refuses everything even
+   * after the user has signed in.
    */
   readonly signedOut?: true;
   getColumns(): Promise<Readonly<Column>[]>;
@@ -59,7 +62,7 @@ export interface BoardStore {
 
 /**
  * Checks whether an earlier attempt has created this card from the same input. A card in the trash doesn't count,
- * because the user now wants a new one. With a dedupe key, the user may have changed one of the two texts since,
+ * because the user now wants a new one. With a dedupe key, it is enough if either the title or the prompt is the same,
  * because the card's id already matches the key.
  */
 export function isMadeOf(
@@ -76,8 +79,8 @@ export function isMadeOf(
 export type CardChanges = Partial<Card> & { columnId?: never; trashedAt?: never };
 
 /**
- * The board that other code gets. To create, move or remove cards, use the functions in `server/agents/cards/`, which
- * also do everything that follows from it.
+ * A board without the methods that create, move or remove cards. Use the functions in `server/agents/cards/` for that,
+ * because they also do everything that follows from it.
  */
 export interface ProjectBoard
   extends Omit<

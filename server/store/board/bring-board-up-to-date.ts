@@ -11,18 +11,20 @@ import { cardFromRow } from "./cloud-rows.js";
 import { type CloudBoard, readLastBoardOf } from "./last-board.js";
 import { mergeBoards } from "./merge-boards.js";
 
-/** By project, the signature of the last copy that was merged into its local board. */
+/** For each project, the signature of the last copy of the team's board that was merged into the local board. */
 const mergedCopies = new Map<string, string>();
 
-/** By project, a copy that is still being made because the team cloud is being switched off. */
+/**
+ * For each project, the copy of the team's board that is still being made because the team cloud is being switched off.
+ */
 const pendingCopies = new Map<string, Promise<unknown>>();
 
 /** How long to wait for a copy from a slow cloud. */
 const FRESH_COPY_MS = 5_000;
 
 /**
- * Makes `bringBoardUpToDate` wait for this copy. Otherwise the user could change the local board before the copy is
- * merged into it.
+ * Makes `bringBoardUpToDate` wait a few seconds for this copy of the team's board. Otherwise the user could change the
+ * local board before the copy is merged into it.
  */
 export function waitForCopy(slug: string, copy: Promise<unknown>): void {
   pendingCopies.set(slug, Promise.race([copy.catch(() => {}), wait(FRESH_COPY_MS, { unref: true })]));

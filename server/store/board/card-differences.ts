@@ -28,8 +28,8 @@ const isAlike = (one: unknown, other: unknown) =>
   (!isFilled(one) && !isFilled(other)) || JSON.stringify(one) === JSON.stringify(other);
 
 /**
- * Returns what was changed here since the cloud had the card as `began`. If others have changed the same field there,
- * the newer change wins.
+ * Returns what was changed here since the cloud had the card as `began`. If a colleague has changed the same field in
+ * the cloud, the version of the card that was changed last wins.
  */
 export function changesSince(
   began: Readonly<Card>,

@@ -10,11 +10,11 @@ interface CardField {
    * because the cloud has its own value or none.
    */
   cloud: "new" | "later" | "own";
-  /** The cloud stores it as JSON text. */
+  /** Whether the cloud stores the field as JSON text. */
   isText?: true;
-  /** Whether a copy of the card keeps it. */
+  /** Whether a copy of the card keeps the field. */
   copied?: true;
-  /** Whether the page may change it. */
+  /** Whether the page may change the field. */
   page?: true;
 }
 
@@ -103,7 +103,10 @@ function isCardField(name: string): name is CardFieldName {
   return fields.has(name);
 }
 
-/** Undefined if the field is unknown, for example because a newer version has written it. */
+/**
+ * Returns the description of a card's field. Undefined if the field is unknown, for example because a newer version has
+ * written it.
+ */
 export function cardField(name: string): CardField | undefined {
   return fields.get(name);
 }

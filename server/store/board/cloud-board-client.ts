@@ -29,7 +29,10 @@ export interface CloudBoardTimes {
 export class CloudBoardClient implements BoardStore {
   readonly slug: string;
   private readonly path: string;
-  /** If the cloud refuses the token in here, it is replaced with a newer one that this machine stores. */
+  /**
+   * The cloud's address and token. If the cloud refuses the token, `askCloud` replaces it with a newer one that this
+   * machine stores.
+   */
   private readonly access: CloudAccess;
   private readonly times: CloudBoardTimes;
   private readonly textChanges = new RecheckedChanges<Card>();
@@ -190,8 +193,8 @@ export class CloudBoardClient implements BoardStore {
   }
 
   /**
-   * Another machine may write between our read and our change, and so replace our text. If it has, makes the change
-   * again.
+   * Changes the card's texts based on the stored ones. Another machine may write between our read and our change, and
+   * so replace our text. If it has, makes the change again.
    */
   changeTexts(cardId: string, change: (card: Card) => Promise<CardTexts>): Promise<Card> {
     return this.textChanges.change(cardId, async () => {
@@ -282,7 +285,8 @@ export class CloudBoardClient implements BoardStore {
     try {
       await allOf(deletions);
     } finally {
-      // Do this even if other deletions failed, because these cards won't be deleted again.
+      // Remove the dependencies of the deleted cards even if other deletions failed, because these cards won't be
+      // deleted again.
       if (gone.length > 0) {
         await this.dropDependencies(gone).catch((error: unknown) =>
           logFailure("board", `cards of ${this.slug} may wait for deleted ones`, error),
@@ -305,7 +309,7 @@ export class CloudBoardClient implements BoardStore {
   }
 
   private async getList<T>(path: string, read: (row: unknown) => T): Promise<T[]> {
-    // The page of a proxy, such as a sign-in page, must not look like an empty board.
+    // Only accept a list, because the page of a proxy, such as a sign-in page, must not look like an empty board.
     return (await this.read(path, aList())).map(read);
   }
 
@@ -332,7 +336,7 @@ export class CloudBoardClient implements BoardStore {
   }
 }
 
-/** How many ids to try for a new card. One in some hundred new cards gets an id that is taken. */
+/** How many ids to try for a new card. One of several hundred new cards draws an id that is taken. */
 const DRAWS = 5;
 
 const filledFields = (card: Card): Partial<Card> =>
@@ -342,7 +346,10 @@ const DESCRIBE_REFUSAL: DescribeRefusal = (status, body) => formatApiError(body,
 
 const MAX_ATTEMPTS = 3;
 
-/** Ignores differences in white space, because the cloud may remove some. */
+/**
+ * Whether the card has these texts. With `before`, it is enough if it has the lines that were added since then. Ignores
+ * differences in white space, because the cloud may remove some.
+ */
 function hasTexts(card: Card, texts: CardTexts, before?: Card): boolean {
   const plain = (text: string) => text.replace(/\s+/g, " ").trim();
   return (["title", "prompt", "notes"] as const).every((name) => {

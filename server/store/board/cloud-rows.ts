@@ -113,7 +113,7 @@ export function cardChangesBody(patch: Partial<Card>): Row {
   const body: Row = {};
   for (const [name, value] of Object.entries(patch)) {
     body[cloudName(name)] = sent(name, value) ?? null;
-    // Some clouds expect `yolo` for a new card, but this name in a change.
+    // Also send the field under its own name. Some clouds only expect `yolo` for a new card, and this name in a change.
     if (name === "dangerouslySkipPermissions") body[name] = value ?? null;
   }
   return body;

@@ -23,7 +23,7 @@ const IDS_PER_KEY = 10;
 
 /**
  * Returns the ids that a card with this dedupe key can have. They are the same after a restart and on another machine.
- * So a card whose answer was lost is found instead of created again.
+ * So if the answer to a request was lost, the next attempt finds the card instead of creating another one.
  */
 function idsForKey(dedupeKey: string): string[] {
   return Array.from({ length: IDS_PER_KEY }, (_, count) =>
@@ -32,8 +32,8 @@ function idsForKey(dedupeKey: string): string[] {
 }
 
 /**
- * Returns a function that draws dedupe keys whose ids nobody has yet. Otherwise new cards with the same prompt could be
- * mistaken for each other.
+ * Returns a function that draws dedupe keys whose ids belong to no card and no other key. Otherwise new cards with the
+ * same prompt could be mistaken for each other.
  */
 export function dedupeKeyDrawer(
   cards: readonly Pick<Card, "id">[],
@@ -60,7 +60,10 @@ export function findCreatedCard(
   return cards.find((card) => ids.includes(card.id) && isMadeOf(card, input, dedupeKey));
 }
 
-/** Returns a function that draws the ids of the dedupe key in order, and random ones once all are taken. */
+/**
+ * Returns a function that draws the dedupe key's ids one after another, and random ones after that. Without a key, all
+ * ids are random.
+ */
 export function cardIdDrawer(dedupeKey: string | undefined): typeof generateUniqueCardId {
   const ids = dedupeKey === undefined ? [] : idsForKey(dedupeKey);
   return (taken) => ids.shift() ?? generateUniqueCardId(taken);
@@ -85,7 +88,7 @@ async function anyHolds(files: readonly string[], id: string): Promise<boolean> 
  * Searches the file's bytes, because parsing the boards of all projects would take far longer than creating the card.
  */
 async function holds(path: string, quotedId: string): Promise<boolean> {
-  // A file that can't be read belongs to another project and must not keep cards from being created here.
+  // Ignore a file that can't be read. It belongs to another project and must not keep cards from being created here.
   const bytes = await readFile(path).catch(() => null);
   return bytes?.includes(quotedId) ?? false;
 }

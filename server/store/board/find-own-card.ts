@@ -11,8 +11,8 @@ import { openBoardStore } from "./open-board-store.js";
 type Context = Pick<StoreContext, "config" | "getCloudConfig">;
 
 /**
- * Returns a card from the board that it belongs to. Null if nobody can say whether it exists. Returns "gone" only with
- * proof, because callers then stop the card's agent: a list may lack the card or its project by mistake.
+ * Returns a card from the board that it belongs to. Returns "gone" only if the card was certainly deleted, because
+ * callers then stop its agent. Null if that isn't certain, because a board may lack the card or its project by mistake.
  */
 export async function findOwnCard(
   ctx: Context,
@@ -28,8 +28,8 @@ export async function findOwnCard(
     const isProven = cards.length > 0 && !project.cloudBrain;
     return cards.find(({ id }) => id === cardId) ?? (isProven ? "gone" : null);
   }
-  // The mark says that the cloud doesn't have the card's latest version yet. Check it first, because it is removed once
-  // the cloud has the card.
+  // If the card is marked, the cloud may not have it yet, so we don't know whether it was deleted. Check the mark
+  // before asking the cloud, because the mark is removed once the cloud has the card.
   if ((await local.getCard(cardId))?.awaitsCloud) return null;
   // Open the board again, because the server may still use one from before a change of the settings.
   const board = await openBoardStore(slug, ctx.config);

@@ -21,7 +21,7 @@ export interface CloudBoard {
 }
 
 interface LastBoard extends CloudBoard {
-  /** The address of the team cloud that it was read from. */
+  /** The address of the team cloud that the board was read from. */
   cloud: string;
 }
 
@@ -48,10 +48,12 @@ export async function saveLastBoard(slug: string, workersUrl: string, board: Clo
   await writeJsonFile(getLastBoardPath(slug), copy, { flush: false });
 }
 
-/** Slugs of boards that changed between two reads here, so their stored copy may be out of date. */
+/**
+ * Slugs of projects whose board has changed between two reads by this server, so the stored copy may be out of date.
+ */
 const outdated = new Set<string>();
 
-/** Returns whether the user may have seen a newer board than the copy, and resets this. */
+/** Returns whether the user may have seen a newer board than the stored copy, and resets that mark. */
 export const takeOutdated = (slug: string): boolean => outdated.delete(slug);
 
 /** Slugs of projects that the team cloud no longer had when their board was last read. */
@@ -59,7 +61,10 @@ const unlisted = new Set<string>();
 
 export const isUnlisted = (slug: string): boolean => unlisted.has(slug);
 
-/** Call this when a project moves to the team cloud, or away from it. */
+/**
+ * Call this when a project moves to the team cloud or away from it, because what the last read found then no longer
+ * applies.
+ */
 export const forgetUnlisted = (slug: string): boolean => unlisted.delete(slug);
 
 /**

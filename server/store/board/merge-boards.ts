@@ -7,8 +7,8 @@ import type { CloudBoard } from "./last-board.js";
 import { mergeColumns } from "./merge-columns.js";
 
 /**
- * Merges this machine's board with the cloud's, without losing anything of either. Where they differ, the board that
- * the project used last wins.
+ * Merges this machine's board with the cloud's, without losing anything of either. Where they differ, the cloud's
+ * version wins if `isCloudRight` is set, otherwise this machine's.
  */
 export function mergeBoards(
   here: Board,
@@ -19,7 +19,7 @@ export function mergeBoards(
   const own = here.cards.map((card) => {
     const row = rows.get(card.id);
     rows.delete(card.id);
-    // Changes that were made here without the cloud still have to be sent there.
+    // Keep a card that was changed here without the cloud, because the change still has to be sent there.
     return row && isCloudRight && !card.awaitsCloud ? cardFromCloud(row, card) : card;
   });
   const columns = isCloudRight
@@ -72,7 +72,7 @@ function cardFromCloud(row: JsonObject & { id: string }, own?: Card): Card {
   });
 }
 
-/** The cloud's date is only when the card was sent there, so the earliest date is the right one. */
+/** Returns the earliest date, because the cloud's date is only when the card was sent there. */
 function earliest(...dates: (string | undefined)[]): string | undefined {
   const known = dates.filter((date) => date !== undefined && !Number.isNaN(Date.parse(date)));
   return known.sort((a = "", b = "") => Date.parse(a) - Date.parse(b))[0];

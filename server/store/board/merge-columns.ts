@@ -2,7 +2,7 @@ import type { Column } from "../../../common/records/board.js";
 
 /**
  * Merges the columns of two boards in the order of the first. A column that only the second board has comes after the
- * one that it follows there.
+ * same column as on that board.
  */
 export function mergeColumns(first: readonly Column[], second: readonly Column[]): Column[] {
   const merged = inOrder(first);

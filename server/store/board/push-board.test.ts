@@ -12,7 +12,7 @@ beforeAll(async () => {
 });
 
 let count = 0;
-/** Creates a project that both sides know, with two cards here, one of which blocks the other. */
+/** Creates a project on this machine and in the cloud. The local board has two cards, one of which blocks the other. */
 async function openProject() {
   const slug = `push-${++count}`;
   const project = cloud.addProject(slug);
@@ -74,7 +74,7 @@ describe("pushLocalBoard", () => {
 
   it("counts a refused card as sent if the cloud lists it", async () => {
     const { slug, first, second, project, push } = await openProject();
-    // The cloud stores the card and still answers with an error, as if it had lost its database.
+    // The cloud stores the card, but still answers with an error.
     cloud.handle(`POST /api/projects/${slug}/cards`, ({ body }) => {
       project.cards.push({ ...Object(body), column_id: "backlog" });
       return { status: 500, json: { error: "Broken" } };

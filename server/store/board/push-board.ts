@@ -16,7 +16,7 @@ export interface BoardPush {
   cards: number;
   cardsCreated: number;
   cardsAlreadyThere: number;
-  /** What the cloud lacks, each with the reason. If there is anything, the project has to keep its local board. */
+  /** What the cloud lacks, each with the reason. If this isn't empty, the project has to keep its local board. */
   failures: string[];
   /** Ids of cards that the team has deleted or moved to another project since. They were not sent. */
   deletedThere?: string[];
@@ -34,9 +34,9 @@ export interface EarlierBoard {
 interface PushOptions {
   /** Selects the cards to send. Defaults to all. */
   isWanted?: (card: Readonly<Card>) => boolean;
-  /** The team already uses the board in the cloud, so send only the columns of the selected cards. */
+  /** Whether the team already uses the board in the cloud. If so, sends only the columns of the selected cards. */
   isInUse?: boolean;
-  /** Set if the board was in this cloud before and both sides may have changed it since. */
+  /** The board as this cloud last had it. Set if both sides may have changed it since. */
   earlier?: EarlierBoard;
   times?: CloudBoardTimes;
 }
@@ -74,7 +74,8 @@ export async function pushLocalBoard(
   // If a card hasn't changed since the cloud had it and is missing there now, the team has deleted it.
   const isAsThere = ({ id, updatedAt }: Readonly<Card>) =>
     updatedAt !== "" && earlier?.cards.get(id)?.updatedAt === updatedAt;
-  // If the cloud has no cards at all, the board may be new or have lost them. That proves nothing.
+  // If the cloud has no cards at all, don't count the card as deleted, because the board may be new or have lost its
+  // cards.
   const isDeleted = (card: Readonly<Card>) => before.size > 0 && !before.has(card.id) && isAsThere(card);
   const deletedThere = local.cards.filter(isDeleted).map(({ id }) => id);
   const cards = local.cards.filter((card) => isWanted(card) && !isDeleted(card));
@@ -82,7 +83,7 @@ export async function pushLocalBoard(
   await pushColumns(cloud, columns, isSharedAlready, attempt);
 
   const isNew = ({ id }: Readonly<Card>) => !before.has(id);
-  // Sends one after another, because the cloud keeps the order in which they arrive.
+  // Send the cards one after another, because the cloud keeps the order in which they arrive.
   for (const card of cards.filter(isNew)) await attempt(card.id, () => cloud.copyCard(card));
   // Only this list shows whether the cloud has a card, because some clouds refuse an existing card with status 500.
   const after = await cardsOf(cloud);
@@ -126,7 +127,9 @@ export async function pushLocalBoard(
   };
 }
 
-/** Sends the columns. If others already have cards there, the titles and the order that they know stay. */
+/**
+ * Sends the columns. If the team already uses the board in the cloud, keeps the titles and the order that it has there.
+ */
 async function pushColumns(
   cloud: CloudBoardClient,
   own: readonly Column[],
@@ -146,7 +149,10 @@ async function pushColumns(
   }
 }
 
-/** Sends the fields that a card still lacks. An earlier attempt may have stopped after creating the card. */
+/**
+ * Sends the fields that the cloud's card lacks, for example because an earlier attempt stopped after creating it, and
+ * those that were changed here later.
+ */
 async function completeCard(
   cloud: CloudBoardClient,
   card: Readonly<Card>,

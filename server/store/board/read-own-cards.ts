@@ -7,8 +7,9 @@ import { BoardManager } from "./board-manager.js";
 import { openBoardStore } from "./open-board-store.js";
 
 /**
- * Returns all cards of a project from the board that they belong to. Null if that can't be reached: if the project's
- * team cloud is switched off or replaced, there is only an old board on this machine, which lacks cards.
+ * Returns all cards of a project from the board that they belong to. Null if the project's team cloud is switched off
+ * or replaced, because there is only an old board on this machine, which lacks cards. Also null if there is no such
+ * project.
  */
 export async function readOwnCards(
   ctx: Pick<StoreContext, "config" | "getBoardManager">,

@@ -4,8 +4,8 @@ import { CloudError } from "../cloud/cloud-error.js";
 export interface RetryOptions {
   attempts?: number;
   /**
-   * The delay after the first failure. It doubles with each failure, and varies so that clients don't all return at
-   * once.
+   * The delay after the first failure. It doubles with each failure, and varies so that the clients don't all try again
+   * at once.
    */
   baseMs?: number;
 }

@@ -16,7 +16,10 @@ export type FetchBrandFile = (kind: BrandFileKind) => Promise<BrandFile | null>;
 
 const LIMIT_MS = 15_000;
 
-/** Returns a function that fetches files of the brand that this access belongs to, never of another one. */
+/**
+ * Returns a function that fetches the brand's files with this access. It throws instead of returning another
+ * organization's file.
+ */
 export function brandFileFetcher(cloud: CloudAccess | null): FetchBrandFile {
   return async (kind) => {
     if (!cloud) return null;
@@ -25,7 +28,8 @@ export function brandFileFetcher(cloud: CloudAccess | null): FetchBrandFile {
     const request = { silenceMs: LIMIT_MS, mayBePage: kind === "email-template" };
     const file = await nullIfMissing(askCloud(own, `/api/org-brand/files/${kind}`, FILE, request));
     if (!file) return null;
-    // The renewed token may belong to another organization that the user has signed in to in the meantime.
+    // Reject the file if the token was renewed, because the new one may belong to another organization that the user
+    // has signed in to in the meantime.
     if (own.apiToken !== cloud.apiToken)
       throw new Error(`brand ${kind} fetch failed: signed in anew meanwhile`);
     return { bytes: file.bytes, type: file.headers.get("content-type") ?? "" };

@@ -32,7 +32,10 @@ export function setCurrentOrgId(id: string): void {
   orgId = id;
 }
 
-/** Increases with each change. A caller that waited can see whether another brand was set in the meantime. */
+/**
+ * Returns a number that increases with each change. A caller that waited can see from it whether another brand was set
+ * in the meantime.
+ */
 export function brandGeneration(): number {
   return generation;
 }

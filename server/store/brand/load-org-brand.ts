@@ -8,7 +8,7 @@ import { rowToOrgBrand } from "./row-to-org-brand.js";
 import { writeBackCurrentBrand } from "./write-back.js";
 
 interface LoadOptions {
-  /** Keeps the current brand if the cloud can't be reached. */
+  /** Whether to keep the current brand if the cloud can't be reached. */
   keepOnFailure?: boolean;
 }
 
@@ -23,7 +23,8 @@ export async function loadOrgBrand(
   }
   const generation = brandGeneration();
   const isCurrent = () => brandGeneration() === generation;
-  // `askCloud` may renew the token in this copy. So the brand's files are fetched with the same token as the brand.
+  // Use a copy, because `askCloud` may renew the token in it. The brand's files are then fetched with the same token as
+  // the brand.
   const access = { ...cloud };
   let isRefused = false;
   const me = await askWhoami(access).catch((error: unknown) => {
@@ -45,7 +46,9 @@ export async function loadOrgBrand(
 
 let isRefreshing = false;
 
-/** Loads the brand again, one call at a time. If the cloud can't be reached, the brand stays as it is. */
+/**
+ * Loads the brand again, unless it is already being loaded. If the cloud can't be reached, the brand stays as it is.
+ */
 export async function refreshOrgBrand(getCloud: () => CloudAccess | null): Promise<void> {
   if (isRefreshing) return;
   isRefreshing = true;

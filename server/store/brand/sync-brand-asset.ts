@@ -6,8 +6,8 @@ import { isMissing } from "../../lib/file-error.js";
 import { ensureDir } from "../json-file.js";
 
 /**
- * The path of a marker that holds the id of the organization whose file is next to it. Readers ignore another
- * organization's file.
+ * Returns the path of the marker next to a file. The marker contains the id of the organization that the file belongs
+ * to, so that another organization's file isn't used.
  */
 const markerOf = (path: string) => `${path}.org`;
 
@@ -44,7 +44,7 @@ export function temporaryBeside(path: string): string {
   return `${path}.${process.pid}.${randomUUID()}.tmp`;
 }
 
-/** Null if the file doesn't exist. Throws for every other error. */
+/** Reads a file. Null if it doesn't exist. Throws for every other error. */
 export async function readIfThere(path: string): Promise<Buffer | null> {
   try {
     return await readFile(path);

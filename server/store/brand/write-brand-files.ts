@@ -16,7 +16,9 @@ export interface WriteBack {
   status: WriteBackStatus;
   /** The guide's file. */
   path: string;
-  /** Where the user's own file was saved, if this write replaced it. */
+  /**
+   * Where the user's own file was saved before this write replaced it. Missing if an earlier copy has the same text.
+   */
   backup?: string;
   /** ISO time. */
   at: string;
@@ -61,7 +63,7 @@ async function write(
     return { status: "skipped-no-guide" };
   }
   const outcome = await writeGuide(path, guide);
-  // The guide's text is the same, but a file that it names has changed.
+  // If the guide's text is the same but a file that it names has changed, report that something was written.
   return outcome.status === "unchanged" && (logo.changed || template.changed)
     ? { status: "written" }
     : outcome;

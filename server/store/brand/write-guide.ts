@@ -8,7 +8,10 @@ import { readIfThere, temporaryBeside } from "./sync-brand-asset.js";
 
 export type GuideOutcome =
   | { status: "unchanged" | "skipped-symlink" }
-  /** Where the user's own file was saved, if there was one. */
+  /**
+   * `backup` is the path where the user's own file was saved. Missing if there was none, or if an earlier copy has the
+   * same text.
+   */
   | { status: "written"; backup?: string };
 
 interface GuideFile {
@@ -18,7 +21,10 @@ interface GuideFile {
   isLink: boolean;
 }
 
-/** Writes the brand guide. If the user has written a file of their own there, saves that next to it first. */
+/**
+ * Writes the brand guide. If the user has written a file of their own at this path, saves a copy next to it first.
+ * Doesn't replace a symlink.
+ */
 export async function writeGuide(path: string, text: string): Promise<GuideOutcome> {
   await ensureDir(dirname(path));
   for (;;) {

@@ -2,7 +2,7 @@ import { isObject, type JsonObject } from "../../../common/json.js";
 
 /**
  * What an answer of the team cloud must look like. Every zod schema fits here. The shapes below work without zod,
- * because agents' hooks don't load it. An answer without a body is `undefined`.
+ * because agents' hooks don't load it. If an answer has no body, `safeParse` gets `undefined`.
  */
 export interface AnswerShape<T> {
   safeParse(value: unknown): { success: true; data: T } | { success: false };

@@ -27,7 +27,7 @@ import {
 import { isInvalidTokenRefusal, recordTokenOutcome, refreshBrainToken } from "./token-outcome.js";
 
 export const CLOUD_SILENCE_LIMIT_MS = 30_000;
-/** For requests that take the team cloud long, and for those that carry files. */
+/** The limit for requests that take the team cloud a long time, and for those that carry files. */
 export const CLOUD_LONG_LIMIT_MS = 300_000;
 
 export interface CloudRequest {
@@ -57,7 +57,7 @@ export interface FileRequest extends CloudRequest {
   maxBytes?: number;
   /** Receives the file in pieces as they arrive. `bytes` is empty then. */
   take?: OutsideOptions["take"];
-  /** The file may be a web page. Otherwise, a web page counts as the sign-in page of some network. */
+  /** Whether the file may be a web page. If not, a web page counts as the sign-in page of some network. */
   mayBePage?: boolean;
 }
 
@@ -68,8 +68,9 @@ export interface CloudFile {
 
 /**
  * Sends a request to a team cloud: the machine's own (`getCloudConfig`), or that of the organization in use
- * (`activeOrgCloudConfig`). There is no other way to do this. If the token in `cloud` is refused and this machine
- * stores a newer one, replaces it. Throws a `CloudError`, which says whether a change may have been made anyway.
+ * (`activeOrgCloudConfig`). Always use this function for that. If the token in `cloud` is refused and this machine
+ * stores a newer one, replaces it and tries again. Throws a `CloudError`, which says whether a change may have been
+ * made anyway.
  */
 export function askCloud(
   cloud: CloudAccess,
@@ -104,7 +105,7 @@ export async function askCloud<T>(
     return answer;
   } catch (error) {
     if (mayHaveHappened(error)) unanswered.add(change);
-    // If the cloud couldn't be reached, the earlier attempt still has no answer.
+    // Without an answer from the cloud, we still don't know whether the earlier attempt was successful.
     if (mayHaveHappened(error) || !isRefusal(error)) throw error;
     const isDone = unanswered.delete(change) && doneBy.includes(error.status);
     if (isDone && wanted === NOTHING) return undefined;

@@ -20,7 +20,7 @@ const event = (subject: string | number): NewAuditEvent => ({
 });
 const subjects = (events: AuditEvent[]) => events.map(({ subject }) => subject);
 
-/** Writes so many events into the outbox at once, as if each had been recorded. */
+/** Writes this many events into the outbox at once, as if each had been recorded. */
 function fill(count: number): void {
   const lines = Array.from({ length: count }, (_, index) => {
     return `${JSON.stringify({ id: `id-${index}`, occurredAt: "", ...event(index) })}\n`;

@@ -26,8 +26,8 @@ export class CloudError extends RpcError {
   /** The answer's JSON. Null if it had none. */
   readonly body: unknown;
   /**
-   * The request was for a change, and nobody knows whether it was made. Check that before you repeat the request or
-   * rely on either result.
+   * Whether the request was for a change that may have been made anyway. If so, check that before you repeat the
+   * request or rely on either result.
    */
   readonly mayHaveHappened: boolean;
   readonly networkCode: string | undefined;
@@ -85,12 +85,15 @@ export function describeRefusal(status: number, body: unknown): string {
     : `The team cloud refused this (HTTP ${status}).`;
 }
 
-/** Uses the cloud's reason for a refusal, or this sentence if there is none. */
+/** Returns a function that describes a refusal with the cloud's reason, or with this sentence if there is none. */
 export function reasonOr(sentence: (status: number) => string): DescribeRefusal {
   return (status, body) => (isObject(body) && textOf(body.error)) || sentence(status);
 }
 
-/** Describes what failed, with the cloud's reason: "Design upload failed (403): Invalid API token". */
+/**
+ * Returns a function that describes what failed, with the cloud's reason: "Design upload failed (403): Invalid API
+ * token".
+ */
 export function failureOf(what: string): DescribeRefusal {
   return (status, body) => {
     const reason = isObject(body) ? textOf(body.error) : "";

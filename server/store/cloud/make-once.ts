@@ -49,7 +49,7 @@ export function makeOnce<T>({ workersUrl }: CloudAccess, { wish, make, find }: N
         await note(key, null);
         throw error;
       }
-      // If the cloud is silent now, it won't answer the next request either.
+      // Don't search for the record if the cloud was silent, because it won't answer the next request either.
       const made = isSilence(error) ? null : await find(since).catch(() => null);
       if (made !== null) return settled(key, made);
       throw appendSentence(error, MAY_BE_DONE);
@@ -63,7 +63,9 @@ export function isSameText(one: string | null | undefined, other: string | null 
   return first === second;
 }
 
-/** Checks whether the team cloud created a record after `since`. Some of its times name no zone and are in UTC. */
+/**
+ * Checks whether the team cloud created a record after `since`. Some of the cloud's times name no zone and are in UTC.
+ */
 export function isMadeSince(time: string | number | undefined, since: number): boolean {
   if (typeof time !== "string") return Number(time) >= since;
   const isBare = /^\d{4}-\d\d-\d\d \d\d:\d\d:\d\d(\.\d+)?$/.test(time);

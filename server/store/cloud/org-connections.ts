@@ -18,7 +18,7 @@ export interface OrgConnection {
 
 export interface Organization {
   name: string;
-  /** The organization runs on a cloud of its own instead of the platform's. */
+  /** Whether the organization runs on a cloud of its own instead of the platform's. */
   environmentIsCustom: boolean;
 }
 
@@ -28,11 +28,11 @@ interface Mirror {
 }
 
 export interface OrgConnections extends Mirror {
-  /** The values may be out of date. */
+  /** Whether the values may be out of date. */
   stale: boolean;
-  /** The values are from an answer of the cloud or from a copy of one. */
+  /** Whether the values are from an answer of the cloud or from a copy of one. */
   known: boolean;
-  /** The organization has a cloud, but it couldn't be read. So nobody knows what is set up. */
+  /** Whether the organization has a cloud that couldn't be read. Then nobody knows what is set up. */
   isUnread: boolean;
 }
 
@@ -44,7 +44,7 @@ export const ORG_CONNECTIONS_FILE = "org-connections.json";
 const UNKNOWN: OrgConnections = { connections: {}, stale: false, known: false, isUnread: false };
 let snapshot = UNKNOWN;
 
-/** Returns what this process last loaded. */
+/** Returns the connections as this process last loaded them. */
 export function orgConnectionsSnapshot(): OrgConnections {
   return snapshot;
 }
@@ -99,16 +99,16 @@ export async function loadOrgConnections(
 }
 
 /**
- * Checks whether the copy is from this cloud. After a sign-in to another organization, it is still the previous one's.
- * Old copies don't name their cloud and always count.
+ * Checks whether the copy is from this cloud, because after a sign-in to another organization it is still the previous
+ * one's. Old copies don't name their cloud and always count.
  */
 function isOf({ cloud }: JsonObject, address: string): boolean {
   return !address || cloud === undefined || cloud === address;
 }
 
 /**
- * Null if the answer can't be used. An older cloud doesn't say how current its answer is, and an empty one from it
- * proves nothing.
+ * Returns whether the answer is current. Null if it can't be used. An older cloud doesn't say how current its answer
+ * is, and an empty answer from it proves nothing.
  */
 function freshnessOf(answer: unknown): "live" | "stale" | null {
   if (!isObject(answer)) return null;
@@ -142,7 +142,7 @@ function normaliseConnection(connection: unknown): OrgConnection {
   return {
     configured: Boolean(configured),
     config: isObject(config) ? config : {},
-    // If the cloud ever sends the secret itself, it is dropped here.
+    // Only store whether there is a secret, in case the cloud ever sends the secret itself.
     secrets: mapValues(secrets, (value) => (value === false || value === "minted" ? value : true)),
   };
 }

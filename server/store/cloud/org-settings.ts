@@ -44,7 +44,7 @@ export interface OrgSetting {
   source: "machine" | "organization";
   stale: boolean;
   secrets: OrgConnection["secrets"];
-  /** The organization's values replace some that this machine has. */
+  /** Whether the organization's values replace some that this machine has. */
   supersedes: boolean;
   /** The reason why no credentials for publishing can be issued. */
   mintRefused?: string;
@@ -69,7 +69,7 @@ export function resolveOrgSetting(
   if (!connection?.configured) return own;
 
   const { secrets } = connection;
-  // This machine keeps its own address of the cloud.
+  // Keep this machine's own address of the cloud, even if the organization has another one.
   if (kind === "voxbury") return { ...own, source: "organization", stale, secrets };
 
   const values = textsOf(Object.fromEntries(fields.map((field) => [field, connection.config[field]])));
@@ -123,7 +123,8 @@ function webAddressOf(typed: string): string {
 
 /** Returns the design repository as "owner/name". */
 export function orgDnaRepo(dnaRepo: string | undefined): string | undefined {
-  // This machine's own setting may be the previous organization's, whose members would see what is sent there.
+  // If the organization's settings couldn't be read, don't use this machine's own. It may be the previous
+  // organization's, whose members would see what is sent there.
   if (orgConnectionsSnapshot().isUnread) return undefined;
   return currentValues("dna", { dnaRepo }).repo;
 }

@@ -17,7 +17,7 @@ type OrganizationConfig = Pick<
   "cloud" | "activeOrganization" | "clientOrganizations" | "orgPagesUrl"
 >;
 
-/** Null if the configuration has no cloud. */
+/** Returns the settings of this machine's cloud, even if it is switched off. Null if the configuration has none. */
 export function cloudConfigOf({ cloud }: CloudConfig): CloudSettings | null {
   if (!cloud) return null;
   return {
@@ -54,7 +54,7 @@ export function usableCloud(settings: CloudSettings | null): CloudAccess | null 
   return settings?.enabled && workersUrl && apiToken ? { workersUrl, apiToken } : null;
 }
 
-/** Checks whether only the token is missing. */
+/** Checks whether the team cloud can't be used only because its token is missing. */
 export function lacksToken(config: CloudConfig): boolean {
   const settings = platformCloudConfig(config);
   return Boolean(settings?.enabled && settings.workersUrl.trim() && !settings.apiToken.trim());

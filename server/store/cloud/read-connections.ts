@@ -15,13 +15,13 @@ import {
   resolveOrgSetting,
 } from "./org-settings.js";
 
-/** The design repository is not shown with the others. */
+/** The kinds of connections that are shown together. The design repository isn't one of them. */
 type ShownKind = Exclude<OrgConnectionKind, "dna">;
 type ConnectionsContext = Pick<StoreContext, "config" | "getCloudConfig">;
 
 export async function readConnections(ctx: ConnectionsContext): Promise<Record<ShownKind, OrgSetting>> {
   const snapshot = await refreshOrgConnections(ctx);
-  // With this machine's values alone, the organization would seem to have nothing set up.
+  // Throw, because with this machine's values alone, the organization would seem to have nothing set up.
   if (snapshot.isUnread) throw new RpcError("BAD_GATEWAY", ORG_UNREAD_MESSAGE);
   const resolve = (kind: ShownKind) => resolveOrgSetting(kind, snapshot, ctx.config);
   return {

@@ -70,13 +70,14 @@ export async function refreshBrainToken({ workersUrl, apiToken }: CloudAccess): 
   }
   if (!(await reload)) return null;
   const fingerprint = tokenFingerprint(apiToken);
-  // A token from elsewhere, such as a client organization's, has no newer one here.
+  // Don't replace a token from elsewhere, such as a client organization's, because the stored token isn't a newer
+  // version of it.
   if (!wasCurrent && !(fingerprint && replaced.has(fingerprint))) return null;
   const current = getBrainToken();
   return current && current !== apiToken ? current : null;
 }
 
-/** False if the stored token couldn't be read or is for another cloud. */
+/** Reads the stored token again. Returns false if it couldn't be read or is for another cloud. */
 async function reloadToken(workersUrl: string): Promise<boolean> {
   const before = getBrainToken();
   try {

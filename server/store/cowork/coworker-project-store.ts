@@ -18,7 +18,7 @@ export class CoworkerProjectStore {
     return this.projects.append(({ id, createdAt, updatedAt }) => ({ id, name, createdAt, updatedAt }));
   }
 
-  /** Includes archived ones. */
+  /** Includes archived projects. */
   list(): Promise<Readonly<CoworkerProject>[]> {
     return this.projects.newestFirst();
   }

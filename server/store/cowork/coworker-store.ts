@@ -104,8 +104,8 @@ export class CoworkerStore {
   }
 
   /**
-   * Marks an item's result as seen. The item keeps its position in the list, because the user may open the next one
-   * then.
+   * Marks an item's result as seen. The item keeps its position in the list, because the user may want to open the item
+   * after it.
    */
   async see(id: string): Promise<void> {
     await this.items.update(id, { isUnseen: undefined }, { isQuiet: true });
@@ -142,7 +142,9 @@ export class CoworkerStore {
     await this.forgetRequest(id);
   }
 
-  /** Null if no request is kept, for example because there is a result. */
+  /**
+   * Returns the request that is kept for another attempt. Null if there is none, for example because there is a result.
+   */
   requestOf(id: string): Promise<unknown> {
     return readJsonFile(this.requestPath(id));
   }

@@ -1,6 +1,9 @@
 import type { ProjectMeta } from "../../../common/records/project.js";
 
-/** Moves e-mail addresses out of the clients' domains. Users also type them there, where they would match nobody. */
+/**
+ * Moves e-mail addresses from the clients' domains to the clients' addresses. Users also type them as domains, but
+ * those would match nobody.
+ */
 export function separateAddresses(meta: Pick<ProjectMeta, "clientDomains" | "clientEmails">): void {
   const { clientDomains = [], clientEmails = [] } = meta;
   const addresses = clientDomains.filter((domain) => domain.includes("@"));

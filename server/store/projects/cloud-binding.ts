@@ -21,7 +21,10 @@ export function foreignBrainMessage(
   return `${meta.name} on this machine syncs to another organization's Voxbury (${meta.cloudBrain}). Remove it from this machine first.`;
 }
 
-/** A project without an address was synced before addresses were stored, so it fits any cloud. */
+/**
+ * Checks whether the project belongs to another cloud. A project without an address was synced before addresses were
+ * stored, so it fits any cloud.
+ */
 function isOfAnotherBrain({ cloudBrain }: Pick<Binding, "cloudBrain">, workersUrl: WorkersUrl): boolean {
   return Boolean(cloudBrain) && (!workersUrl || cloudBrain !== normalizeWorkersUrl(workersUrl));
 }

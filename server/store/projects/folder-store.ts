@@ -45,7 +45,7 @@ export class FolderStore {
     return folder;
   }
 
-  /** Moves a folder after its new siblings, or to the given position among them. */
+  /** Moves a folder into another one. Puts it after the folders that are already there, or at the given position. */
   async setParent(id: string, parentId: string | null, position?: number): Promise<Folder> {
     if (id === parentId) throw new Error("Cannot move a folder into itself");
     const folders = await changeFolders((all) => {
@@ -93,8 +93,8 @@ export class FolderStore {
   }
 
   /**
-   * Removes a folder, and moves the folders inside it up by one level. The caller must move the folder's projects
-   * there, too.
+   * Removes a folder, and moves the folders inside it up by one level. The caller must also move the folder's projects
+   * up.
    */
   async remove(id: string): Promise<{ removedId: string; reparentedTo: string | null }> {
     let reparentedTo: string | null = null;
@@ -116,7 +116,7 @@ export class FolderStore {
   }
 }
 
-/** Returns the folders as they are stored after the change. */
+/** Changes the folders, and returns them as they are stored afterwards. */
 async function changeFolders(change: (folders: Folder[]) => Folder[] | typeof UNCHANGED): Promise<Folder[]> {
   const { value } = await updateJsonFile<Partial<FolderFile>>(getFoldersPath(), (current) => {
     const folders = change(foldersOf(current));

@@ -12,7 +12,7 @@ import { cleanAddresses, separateAddresses } from "./client-addresses.js";
 type Plain = keyof typeof projectSettings | "cloudSynced";
 type Removable = keyof typeof removableProjectSettings;
 
-/** What can change once a project exists. Missing fields stay as they are. */
+/** What can change once a project exists. Missing fields stay as they are, and null removes a field. */
 export type ProjectMetaPatch = { [Field in Plain]?: ProjectMeta[Field] | undefined } & {
   [Field in Removable]?: ProjectMeta[Field] | null | undefined;
 };
@@ -31,7 +31,10 @@ export function applyMetaPatch(meta: ProjectMeta, patch: ProjectMetaPatch): void
   separateAddresses(meta);
 }
 
-/** Merges a form's patch with what others have changed since. `began` has the values that the form started with. */
+/**
+ * Merges a form's patch with what others have changed since. `began` has the values that the form started with. Throws
+ * if others have changed the same field.
+ */
 export async function mergeMetaPatch(
   meta: ProjectMeta,
   patch: ProjectMetaPatch,

@@ -128,8 +128,8 @@ export async function hasFolder(slug: string): Promise<boolean> {
 }
 
 /**
- * Null if there is no project, or its `meta.json` is damaged. Throws if the file can't be read right now, because then
- * nobody knows.
+ * Null if there is no project, or its `meta.json` is damaged. Throws if the file can't be read right now, because the
+ * project may still exist.
  */
 async function readProject(slug: string): Promise<ProjectWithSlug | null> {
   if (!isSlug(slug)) return null;
@@ -156,7 +156,7 @@ function isProjectFolder(entry: Dirent): boolean {
   return isFolder(entry) && isSlug(entry.name);
 }
 
-/** Checks a key, which may be any text. Names that start with a dot are reserved for the registry. */
+/** Checks whether a text can be a project's slug. Names that start with a dot are reserved for the registry. */
 function isSlug(key: string): boolean {
   return isPlainName(key) && !key.startsWith(".");
 }

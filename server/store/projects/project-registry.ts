@@ -169,7 +169,7 @@ export class ProjectRegistry {
     });
   }
 
-  /** Moves a project into a folder, after its other projects or to the given position among them. */
+  /** Moves a project into a folder. Puts it after the projects that are already there, or at the given position. */
   setParentFolder(key: string, folderId: string | null, position?: number): Promise<ProjectMeta> {
     return withProjectsLock(async () => {
       const slug = await slugForChange(key);
@@ -206,7 +206,10 @@ export class ProjectRegistry {
     });
   }
 
-  /** `began` has the values that a form started with. If it is given, what others have changed since then stays. */
+  /**
+   * `began` has the values that a form started with. If it is given, keeps what others have changed since then, and
+   * throws if they have changed the same field.
+   */
   async updateMeta(key: string, patch: ProjectMetaPatch, began?: object): Promise<ProjectMeta> {
     const slug = await slugForChange(key);
     // Imported here because it uses zod, and agents' hooks load this file.
@@ -218,7 +221,7 @@ export class ProjectRegistry {
     });
   }
 
-  /** When a folder is removed, moves its projects to where its folders went. */
+  /** Moves all projects of a removed folder into another one. */
   reparentByFolder(oldFolderId: string, newFolderId: string | null): Promise<void> {
     return withProjectsLock(async () => {
       for (const { slug } of (await readProjects()).filter(isIn(oldFolderId))) {
@@ -234,7 +237,10 @@ async function configuredWorkersUrl(): Promise<WorkersUrl> {
   return (await readConfigForUpdate()).cloud?.workersUrl;
 }
 
-/** For changes that depend on more than one project. Nobody else can add, move or remove one in the meantime. */
+/**
+ * Runs a change that depends on more than one project. No other process can add, move or remove projects in the
+ * meantime.
+ */
 function withProjectsLock<T>(task: () => Promise<T>): Promise<T> {
   return withNamedLock("projects", task);
 }

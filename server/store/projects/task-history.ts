@@ -29,7 +29,7 @@ export async function logHistory(slug: string, event: TaskEvent): Promise<void> 
   );
 }
 
-/** Newest first. */
+/** Returns the entries, the newest first. */
 export async function getHistory(slug: string): Promise<TaskHistoryEntry[]> {
   return (await readStateFile<TaskHistoryEntry[]>(historyPath(slug))).value ?? [];
 }

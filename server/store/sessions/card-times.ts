@@ -8,36 +8,36 @@ import { updateProjectFile } from "../projects/project-file.js";
 /** What is known about a card's hours. This is kept as long as the card exists, unlike the record of a session. */
 export interface CardTimes {
   /**
-   * How much of the card's clock is settled: this time is logged, belongs to Focus or a colleague, or nobody worked in
-   * it.
+   * How much of the card's clock needs no entry any more: this time is logged, belongs to Focus or a colleague, or
+   * nobody worked in it.
    */
   throughMs?: number | undefined;
   /**
-   * The start of open time that no session's record covers: the user was told about it but hasn't logged it, or it came
-   * from another board.
+   * The start of unlogged time that no session's record covers: the user was told about it but hasn't logged it, or it
+   * came from another board.
    */
   since?: string | undefined;
   /** The card's clock when this machine stopped working on the card. The time after that is a colleague's work. */
   rest?: { clockMs: number; at: string } | undefined;
-  /** Up to this time, in milliseconds, idle time has already been subtracted. */
+  /** The time, in milliseconds, up to which idle time has already been subtracted from the card's hours. */
   stoodUntil?: number | undefined;
   /**
-   * The card's time is being logged, or the user is being told about it. After a kill, the next server continues with
-   * that.
+   * Whether the card's time is being logged or reported to the user. If the server is killed in the meantime, the next
+   * server finishes that.
    */
   isUnsettled?: true | undefined;
-  /** The last entry. With `isUnsure`, an earlier version didn't know whether the tracker has it. */
+  /** The last entry. `isUnsure` means that an earlier version didn't know whether the tracker has the entry. */
   logged?: TimeLogged & { isUnsure?: true };
   /**
-   * An entry that got no answer, and what is stored here if the tracker has it after all. Check that before sending
-   * another one.
+   * An entry that was sent, but not confirmed. If the tracker has it after all, `found` is stored in this record. Check
+   * that before sending another entry.
    */
   lost?: {
     entry: ListedEntry;
     found: Pick<CardTimes, "throughMs" | "logged">;
     /** How long the agent had worked, if the entry is for an agent that records its own runs. */
     runMs?: number | undefined;
-    /** The tracker couldn't be asked either, so the user was told to check there. */
+    /** Whether the user was told to check in the tracker, because we couldn't. */
     isUnsure?: true;
   };
   /** A Teamwork task that was created for an entry, which then failed. The next attempt uses this task. */
@@ -47,12 +47,12 @@ export interface CardTimes {
    */
   triedAs?: string;
   /**
-   * The entry id for the time from `since` on, if the card came from another board, where it had another id. Some
-   * services accept each entry id only once.
+   * The id of the entry for the time from `since` on, if the card came from another board. It is the id from there,
+   * because an entry may already have been sent with it, and some services accept each id only once.
    */
   named?: { entryId: string; since: string };
   /**
-   * When a comment was last posted on the card's ticket from here, and the draft that the user was told about or has
+   * When this machine last posted a comment on the card's ticket, and the draft that the user was told about or has
    * read.
    */
   comment?: { postedAt?: string; readAs?: string };
@@ -101,7 +101,9 @@ export function commentedAt(
   return comment?.postedAt ?? session?.ticketCommentPosted?.at ?? null;
 }
 
-/** Call this when the user has dealt with open time. The card's next session then no longer counts it. */
+/**
+ * Call this when the user has dealt with the card's unlogged time. The card's next session then no longer counts it.
+ */
 export async function dropOpenTime(slug: string, cardId: string): Promise<void> {
   if (!(await readCardTimes(slug, cardId)).since) return;
   await changeCardTimes(slug, cardId, ({ since: _, ...times }) => times);
@@ -115,7 +117,7 @@ export async function unsettledCards(slug: string): Promise<string[]> {
 
 /** Removes the times of a card that is gone, because another card may get its id. */
 export async function forgetCardTimes(slug: string, cardId: string): Promise<void> {
-  // Most cards have no times, and every change takes the file's lock.
+  // Check this first, because most cards have no times, and every change takes the file's lock.
   if (Object.keys(await readCardTimes(slug, cardId)).length === 0) return;
   await updateProjectFile<TimesOfCards>(slug, getCardTimesPath(slug), (cards) => {
     if (!cards || !Object.hasOwn(cards, cardId)) return UNCHANGED;

@@ -9,11 +9,11 @@ import { updateProjectFile } from "../projects/project-file.js";
 export interface EndedAgent {
   cardId: string;
   title: string;
-  /** The folder that it worked in. Its uncommitted changes are still there. */
+  /** The folder that the agent worked in. Its uncommitted changes are still there. */
   workspacePath: string;
   /** The colleague whose agent also works on the card. Only set if this agent continues. */
   startedBy?: string;
-  /** The colleague has finished the card. */
+  /** Whether the colleague has finished the card. */
   isDone?: boolean;
 }
 

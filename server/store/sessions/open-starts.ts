@@ -4,7 +4,7 @@ import { getOpenStartsPath } from "../paths.js";
 
 /**
  * A card whose agent is being started. The card is moved first, and creating its folder can take minutes. If the server
- * ends in the meantime, only this record says that the user wanted an agent there.
+ * ends in the meantime, only this record says that the user wanted an agent for the card.
  */
 export interface OpenStart {
   slug: string;
@@ -22,7 +22,10 @@ export async function openStarts(): Promise<OpenStart[]> {
   return Object.values((await readStateFile<OpenStarts>(getOpenStartsPath())).value ?? {});
 }
 
-/** Keeps what an earlier server has noted for the same card. Never throws, because an agent can start without this. */
+/**
+ * Notes that agents are being started. Keeps what an earlier server has noted for the same card. Never throws, because
+ * an agent can start without this.
+ */
 export function noteStarts(starts: readonly OpenStart[]): Promise<void> {
   return change((known) => ({
     ...Object.fromEntries(starts.map((start) => [keyOf(start), start])),

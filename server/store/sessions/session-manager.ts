@@ -22,7 +22,7 @@ import { updateProjectFile } from "../projects/project-file.js";
 import { asStored, frozen, StateCache } from "../state-cache.js";
 import { type CardTimes, commentedAt, entrySince, readCardTimes, timeAfter } from "./card-times.js";
 
-/** Waits longer than the lock of a killed process lasts. */
+/** A change waits longer than `staleMs`, so that it doesn't fail because of a killed process's lock. */
 const LOCK: LockTimes = { staleMs: 10_000, patienceMs: 12_000 };
 
 /** Hook commands give up earlier, because the agent waits for them. */
@@ -69,7 +69,7 @@ export class SessionManager {
 
   /**
    * Runs a task while nobody else changes these sessions. The task must not change them either, because each change
-   * takes this lock.
+   * waits for this lock.
    */
   withLock<T>(task: () => Promise<T>): Promise<T> {
     return withNamedLock(
@@ -199,7 +199,10 @@ export class SessionManager {
     return this.edit(taskId, ({ pendingPrompt = [] }) => ({ pendingPrompt: [...pendingPrompt, text] }));
   }
 
-  /** Changes everything at once, because each change takes time and the start waits for it. */
+  /**
+   * Stores everything about an agent's start in a single change, because each change takes time and the start waits for
+   * it.
+   */
   async setLaunched(
     taskId: string,
     { claudeSessionId, prompts, givenPrompt, takenAs, ...launch }: AgentLaunch,
@@ -208,7 +211,7 @@ export class SessionManager {
       ...launch,
       ...(givenPrompt !== undefined && { givenPrompt }),
       ...(takenAs?.length && { takenAs: [...takenAs], toldOfOther: undefined }),
-      // Only the session of an earlier version has no `turn`.
+      // A session of an earlier version has no `turn`, so determine it from the session's state.
       turn: record.turn ?? (isTurnOpen(record) ? "open" : undefined),
       isMarked: true,
       ...(claudeSessionId && { claudeSessionId, claudeSessionCapturedAt: now }),
@@ -331,7 +334,7 @@ export class SessionManager {
     }));
   }
 
-  /** False if the card has no session. */
+  /** Stores the draft. Null removes it. Returns false if the card has no session. */
   setTimeLogDraft(taskId: string, draft: TimeLogDraft | null): Promise<boolean> {
     return this.edit(taskId, () => ({ timeLogDraft: draft ?? undefined }));
   }
@@ -359,7 +362,7 @@ export class SessionManager {
     if (!(await this.edit(taskId, edit))) throw new Error(`Session not found: ${taskId}`);
   }
 
-  /** False if there is no record to change. */
+  /** Changes the record of a card. Returns false if there is none. */
   private async edit(taskId: string, edit: Edit): Promise<boolean> {
     let found = false;
     await this.change((sessions) => {
@@ -384,7 +387,7 @@ export class SessionManager {
   }
 }
 
-/** Also clears how the last turn ended, because that no longer matters. */
+/** Returns the fields of a new turn. Also clears how the last turn ended, because that no longer matters. */
 function openTurn(record: SessionRecord): Partial<SessionRecord> {
   return {
     turn: "open",
@@ -408,7 +411,7 @@ function withoutFirst({ pendingPrompt = [] }: SessionRecord): Partial<SessionRec
   return { pendingPrompt: left.length > 0 ? left : undefined, promptEntered: undefined };
 }
 
-/** Keeps a comment that the agent wrote for the client until the user has read it. */
+/** Adds a comment that the agent wrote for the client in an earlier session, if the user hasn't read it yet. */
 function withUnreadComment(record: SessionRecord, earlier: SessionRecord, times: CardTimes): SessionRecord {
   const { ticketCommentDraft } = earlier;
   return isCommentWaiting(ticketCommentDraft, commentedAt(times, earlier))
@@ -416,7 +419,7 @@ function withUnreadComment(record: SessionRecord, earlier: SessionRecord, times:
     : record;
 }
 
-/** Keeps the card's hours from before the restart that aren't logged. */
+/** Lets the new record continue the card's unlogged hours from before the restart. */
 function withOpenTime(record: SessionRecord, earlier: SessionRecord, times: CardTimes): SessionRecord {
   if (earlier.state === "completed") return record;
   const start = sessionTimeStart(earlier);

@@ -15,7 +15,10 @@ const E2E_SKILLS = [
   "userSettings:running-quality-checks",
 ];
 
-/** Created for each call, because one of them contains the organization's name. */
+/**
+ * Returns the built-in templates. Creates them on each call, because one of them contains the organization's name,
+ * which can change.
+ */
 export function builtinTemplates(): TaskTemplate[] {
   const brand = currentBrand();
   return builtinTemplatesFor(hasIdentity(brand) ? brandName(brand) : "[ YOUR COMPANY ]");

@@ -32,8 +32,8 @@ export async function addTemplate(input: TemplateInput): Promise<StoredTemplate>
 }
 
 /**
- * Missing fields stay as they are. `began` has the values that a form started with. If it is given, what others have
- * changed since then stays, too.
+ * Changes a template. Missing fields stay as they are. `began` has the values that a form started with. If it is given,
+ * keeps what others have changed since then, and throws if they have changed the same field.
  */
 export async function updateStoredTemplate(
   id: string,
@@ -45,7 +45,7 @@ export async function updateStoredTemplate(
     const index = templates.findIndex((template) => idOf(template) === id);
     if (index === -1) throw new Error(`Template not found: ${id}`);
     const stored = Object(templates[index]);
-    // Older files contain other forms of a template, but the page only knows the normalized one.
+    // Merge with the normalized template, because that is the one that the page shows. Older files contain other forms.
     const shown = began ? { ...stored, ...normalizeTemplate(stored) } : stored;
     changed = { ...(await mergeEdits(shown, changes, began)), id };
     return templates.with(index, changed);

@@ -1,7 +1,7 @@
 import type { ProcessResult } from "../../lib/process/process-result.js";
 import { runProcess } from "../../lib/process/run-process.js";
 
-/** Keeps texts by name, outside the data directory. */
+/** Stores secret texts by name, outside the data directory. */
 export interface SecretItems {
   available(): boolean;
   read(name: string): Promise<string | null>;
@@ -40,7 +40,7 @@ export function keychainTokenStore({
 }: KeychainOptions = {}): SecretItems {
   async function ask(verb: string, name: string, args: string[], input?: string): Promise<string | null> {
     if (keychainOff(env)) throw new Error(KEYCHAIN_OFF_MESSAGE);
-    // `write` passes names to the tool without quotes, and some names come from other services.
+    // Only accept simple names. `write` passes them to the tool without quotes, and some come from other services.
     if (!/^[\w.:-]+$/.test(name)) throw new Error(`Invalid Keychain item: ${JSON.stringify(name)}`);
     const { code, stdout, timedOut } = await run(args, input);
     if (code === 0) return stdout;

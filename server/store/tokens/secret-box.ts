@@ -47,8 +47,8 @@ export function keychainSecretBox({
   let kept: Buffer | null = null;
 
   /**
-   * Returns the key. If there is none and `isNeeded`, creates one. Throws if the secret store can't be read, because a
-   * new key would replace the old one.
+   * Returns the key. If there is none, creates one if `isNeeded`, otherwise throws. Also throws if the secret store
+   * can't be read, because a new key would replace the old one.
    */
   async function keyOf(isNeeded: boolean): Promise<Buffer> {
     if (keychainOff(env)) throw new Error(KEYCHAIN_OFF_MESSAGE);

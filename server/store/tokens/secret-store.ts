@@ -22,13 +22,13 @@ export interface SecretStoreOptions {
 const RETIRED_ITEM = "publish-token";
 
 /**
- * Keeps secrets by name: in the keychain if there is one, otherwise in the configuration. Reading never waits, because
- * secrets also stay in memory. The keychain may ask the user and take seconds.
+ * Stores secrets by name: in the keychain if there is one, otherwise in the configuration. Secrets also stay in memory,
+ * so that reading never waits for the keychain, which may ask the user.
  */
 export class SecretStore {
-  /** False until `open` has read the secrets, so also if the keychain was locked then. */
+  /** Whether `open` has read the secrets. Stays false if the keychain was locked. */
   isReady = false;
-  /** True once `open` or `reload` has read the secrets. */
+  /** Whether `open` or `reload` has read the secrets. */
   isKnown = false;
   readonly hasKeychain: boolean;
   private readonly items: SecretItems;
@@ -45,14 +45,14 @@ export class SecretStore {
     this.places = places;
   }
 
-  /** Empty if there is no such secret. */
+  /** Returns a secret from memory. Empty if there is none. */
   read(name: string): string {
     return this.cache.get(name) ?? "";
   }
 
   /**
-   * Reads all secrets that can be in the configuration, and moves those that are there to the keychain. Returns the
-   * configuration as it was read.
+   * Reads all secrets that can be in the configuration, and moves those that are there to the keychain, if there is
+   * one. Returns the configuration as it was read.
    */
   async open(): Promise<AppConfig> {
     const config = await this.readConfig();
@@ -72,7 +72,7 @@ export class SecretStore {
       await this.changeConfig((current) => {
         delete current.cloudflareApiToken;
         for (const [place, secret] of moved) {
-          // Another process may have stored a newer one in the meantime, which stays.
+          // Keep a newer secret that another process has stored in the meantime.
           if (place.get(current) === secret) place.set(current, undefined);
         }
       });
@@ -143,7 +143,10 @@ export class SecretStore {
     return isStored;
   }
 
-  /** Removes an old credential for publishing designs. The team cloud publishes them now, so no machine needs it. */
+  /**
+   * Removes an old credential for publishing designs. The team cloud publishes them now, so no machine needs it.
+   * Returns whether the configuration contained it.
+   */
   private async retirePublishToken(config: AppConfig): Promise<boolean> {
     let wasThere = config.cloudflareApiToken !== undefined;
     const isInConfig = wasThere;

@@ -9,7 +9,10 @@ import { ensureDir } from "../json-file.js";
 type Run = (command: string, args: readonly string[], input?: string) => Promise<ProcessResult>;
 
 const LOST = 44;
-/** The key is passed on standard input, because every user of this machine can read the arguments of a process. */
+/**
+ * The PowerShell script that encrypts or decrypts a key. It gets the key on standard input, because every user of this
+ * machine can read the arguments of a process.
+ */
 const SCRIPT = (verb: "Protect" | "Unprotect") =>
   [
     "$ErrorActionPreference = 'Stop'",
@@ -32,8 +35,7 @@ export function windowsKeys(path: string, run: Run, env: NodeJS.ProcessEnv) {
       });
       if (kept === null) return null;
       const answer = await ask("Unprotect", kept);
-      // After a reset of its password, even this account can't read the key any more. Nobody ever will, so a new key
-      // may replace it.
+      // If the account's password was reset, nobody can ever read the key again, so a new one may replace it.
       return answer.code === LOST ? null : answer;
     },
     async write(key: string): Promise<ProcessResult> {

@@ -21,7 +21,10 @@ type Approvals = Map<string, FolderApproval>;
 export interface AgentAccess {
   /** Ids of the settings that the user had approved in Claude itself by then. */
   answers: readonly string[];
-  /** An agent that doesn't ask the user has worked there since. What it stores isn't the user's answer. */
+  /**
+   * Whether an agent that doesn't ask the user has worked there since. What such an agent stores isn't the user's
+   * answer.
+   */
   isOver?: boolean;
 }
 type AgentAccesses = Map<string, AgentAccess>;
@@ -50,7 +53,7 @@ export async function approvedEntries(key: string): Promise<readonly FolderTrust
   return (await readFile()).approvals.get(key)?.entries ?? null;
 }
 
-/** Null if no agent was ever allowed to start there. */
+/** Returns what is stored about the agents in a folder. Null if none was ever allowed to start there. */
 export async function readAgentAccess(key: string): Promise<AgentAccess | null> {
   return (await readFile()).looks.get(key) ?? null;
 }
@@ -88,7 +91,7 @@ export async function saveFolderApproval(
   });
 }
 
-/** False if there was nothing to remove. */
+/** Forgets what the user has allowed in a folder. Returns false if there was nothing to remove. */
 export async function removeFolderApproval(key: string): Promise<boolean> {
   let isRemoved = false;
   await updateApprovals((approvals, accesses) => {
@@ -127,7 +130,8 @@ async function updateApprovals(
 let kept: { signature: string; approvals: Approvals; looks: AgentAccesses } | null = null;
 
 /**
- * A file that can't be read allows nothing. Only `updateApprovals` must refuse it, because it would overwrite the file.
+ * Reads the approvals. A file that can't be read allows nothing. Only `updateApprovals` must refuse such a file,
+ * because it would overwrite it.
  */
 async function readFile(): Promise<{ approvals: Approvals; looks: AgentAccesses }> {
   const path = approvalsPath();
@@ -142,7 +146,7 @@ function isApprovalsFile(stored: JsonObject): boolean {
   return isObject(stored) && (stored.folders === undefined || isObject(stored.folders));
 }
 
-/** Users may have edited the file by hand. So this skips what is incomplete and keeps the rest. */
+/** Skips incomplete entries and keeps the others, because users may have edited the file by hand. */
 function toApprovals(stored: unknown): Approvals {
   const approvals: Approvals = new Map();
   for (const [key, folder] of ownEntries(isObject(stored) ? stored.folders : null)) {

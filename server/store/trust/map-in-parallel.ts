@@ -16,7 +16,7 @@ export async function mapInParallel<Item, Result>(
   return results;
 }
 
-/** For file access. The system's own thread pool isn't much wider. */
+/** How many files to access at once. More wouldn't be faster, because Node has only a few threads for this. */
 export const FILES_AT_ONCE = 8;
-/** For git processes. More would slow down other work on this machine. */
+/** How many git processes to run at once. More would slow down other work on this machine. */
 export const GIT_CALLS_AT_ONCE = 4;

@@ -15,7 +15,7 @@ import type { FolderTrustScan, GitPart } from "./types.js";
 import { areUnchanged, type WatchedFile, watchAll, withDigest } from "./watched-file.js";
 
 export interface ScanOptions {
-  /** Reads everything again, whatever the last scan found. */
+  /** Whether to scan again even if nothing has changed since the last scan. */
   fresh?: boolean;
 }
 
@@ -34,7 +34,7 @@ export async function scanFolder(
   const root = await realpath(path).catch(() => null);
   if (root === null) return emptyScan(resolve(path));
   if (fresh) return scanAndKeep(root);
-  // A caller that has waited for another scan of the same folder uses its result.
+  // After waiting, check the cache again, because another caller may just have scanned the same folder.
   return (
     (await cachedScan(root)) ?? scanning.run(root, async () => (await cachedScan(root)) ?? scanAndKeep(root))
   );
@@ -130,7 +130,7 @@ async function findCheckoutRoot(
   return isInside(root, topLevel) ? topLevel : null;
 }
 
-/** All checkouts of a repository have the name of its main one. */
+/** Returns the name that the user sees. All checkouts of a repository have the name of its main one. */
 function displayNameOf(root: string, git: GitPart | null): string {
   if (!git) return basename(root);
   return basename(basename(git.commonDir) === ".git" ? dirname(git.commonDir) : git.topLevel);

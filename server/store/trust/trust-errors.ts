@@ -11,8 +11,8 @@ const PURPOSES: Record<TrustScope, string> = {
 };
 
 /**
- * Refuses to run git or the agent where the folder's own settings would run programs. Every catch must pass this error
- * on unchanged, because its cause makes the page offer to allow the folder.
+ * Thrown instead of running git or the agent in a folder whose own settings would run programs. Every catch must pass
+ * this error on unchanged, because its cause makes the page offer to allow the folder.
  */
 export class FolderNotTrustedError extends RpcError {
   override name = "FolderNotTrustedError";
@@ -33,7 +33,7 @@ export class FolderNotTrustedError extends RpcError {
   }
 }
 
-/** The folder's settings have changed since the user saw them. */
+/** Thrown if the folder's settings have changed since the user saw them. */
 export class StaleFingerprintError extends Error {
   override name = "StaleFingerprintError";
 

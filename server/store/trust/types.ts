@@ -15,9 +15,9 @@ export interface FolderTrustEntry {
   readonly source: string;
   /** What it does, or when its program runs, such as "runs on fetch, pull and push". */
   readonly when: string;
-  /** Neither a clone nor a common tool creates this, so the user sees it first. */
+  /** Whether neither a clone nor a common tool creates this. The user sees such entries first. */
   readonly isRare?: boolean;
-  /** Claude may have stored it when the user answered "don't ask again". */
+  /** Whether Claude may have stored this when the user answered "don't ask again". */
   readonly isLikeAnswer?: boolean;
   /**
    * Set if this was found in a repository below the folder: the key of that repository's own approvals, and the finding
@@ -42,7 +42,7 @@ export interface GitPart {
   readonly filterDrivers: readonly string[];
   readonly configHooks: readonly string[];
   readonly watched: readonly WatchedFile[];
-  /** Something couldn't be read this time. The next scan may succeed. */
+  /** Whether something couldn't be read this time. The next scan may succeed. */
   readonly failed: boolean;
   /** The reason why git itself gave no answer. */
   readonly silence?: string;

@@ -125,8 +125,8 @@ function presenceSig(stats: BigIntStats): string {
 const CHECKS_AT_A_TIME = 500;
 
 /**
- * Checks whether a new scan would read the same. This runs before every git command. It only checks about a dozen
- * files, and for so few, synchronous calls are faster than asynchronous ones.
+ * Checks whether a new scan would read the same. This runs before every git command and usually checks only about a
+ * dozen files. For so few, synchronous calls are faster than asynchronous ones.
  */
 export async function areUnchanged(watched: readonly WatchedFile[]): Promise<boolean> {
   const changed: [record: WatchedFile, sig: string][] = [];

@@ -52,7 +52,10 @@ export function CardBadges(props: CardBadgesProps) {
   );
 }
 
-/** Only stands out if the user has to act, because the column already shows the rest. */
+/**
+ * Shows the state of the card. It only stands out if the user has to act, because the column already shows the other
+ * states.
+ */
 function StateWord({ tone, pulse, label }: CardState) {
   const dot = <StatusDot tone={tone} pulse={pulse} />;
   if (tone === "blocked") {

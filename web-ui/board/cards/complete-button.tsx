@@ -12,18 +12,19 @@ export function CompleteButton({ card }: { card: ListedCard }) {
     <Button
       type="button"
       variant="done"
-      // Several filled buttons would draw attention away from the titles, and tempt users to merge work that nobody has
-      // checked.
+      // Don't fill the button. Filled buttons on several cards would draw attention away from the titles, and tempt
+      // users to merge work that nobody has checked.
       isQuiet
       size="sm"
-      // Keeps the focus, unlike a disabled button. When this card is gone, the next one takes the focus over.
+      // Don't disable the button, because it would lose the focus. When this card is gone, the next card gets the
+      // focus.
       isBusy={isCompleting}
       onClick={(event) => {
         event.stopPropagation();
         void completeCard(slug, card.id, { card });
       }}
     >
-      {/* The button keeps its width. Otherwise the time beside it would wrap to a new line and push the cards below down. */}
+      {/* Only hide the label, so that the button keeps its width. Otherwise the time beside it would wrap to a new line and push the cards below down. */}
       {isCompleting && <Spinner className="absolute" />}
       <span className={isCompleting ? "opacity-0" : undefined}>Complete</span>
     </Button>

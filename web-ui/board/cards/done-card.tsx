@@ -17,7 +17,7 @@ interface DoneCardProps {
   card: ListedCard;
   /** Shown here too, because most notices about unlogged time are about completed cards. */
   notice: TicketNotice | undefined;
-  /** The card was only moved to Done, and its agent is still working. */
+  /** Whether the card's agent is still working. This is possible if the card was only moved to Done. */
   isRunning: boolean;
 }
 

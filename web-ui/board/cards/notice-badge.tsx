@@ -1,7 +1,7 @@
 import { Badge } from "../../kit/badge.js";
 import type { TicketNotice } from "../board-records.js";
 
-/** Shows that something on the card didn't reach another service. */
+/** Shows that the card's ticket lacks something, such as the logged time or a comment. */
 export function NoticeBadge({ notice }: { notice: TicketNotice | undefined }) {
   if (!notice) return null;
   return (

@@ -23,8 +23,8 @@ export function pressCard(
 ): void {
   const { id, focus } = card;
   const { source } = marks.state;
-  // The second click of a double click on a card that was just linked. The link may already be stored, so this click
-  // would open the card.
+  // Ignore the second click of a double click on a card that was just linked. The link may already be stored, so this
+  // click would open the card.
   if ((press.detail ?? 0) > 1 && marks.lastTarget === id) return;
   marks.lastTarget = null;
   if (press.shiftKey) marks.toggle(id);

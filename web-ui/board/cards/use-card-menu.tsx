@@ -11,9 +11,9 @@ const BlockingCardPicker = dialogOnDemand(() =>
 );
 
 interface Situation {
-  /** A session in Focus works on the card, and only Focus may change it. */
+  /** Whether a session in Focus works on the card. Only Focus may change the card then. */
   isReadOnly: boolean;
-  /** There is already work on the card, so the menu doesn't offer to start it. */
+  /** Whether there is already work on the card. The menu then doesn't offer to start it. */
   isTakenUp: boolean;
 }
 
@@ -28,7 +28,7 @@ export function useCardMenu(card: ListedCard, { isReadOnly, isTakenUp }: Situati
   ];
 }
 
-/** Opens outside of the card, because a poll may remove the card in the meantime. */
+/** Opens the dialog outside of the card, because a poll may remove the card in the meantime. */
 function askForBlocker(slug: string, cardId: string): Promise<void> {
   return askInDialog<void>((close) => (
     <BlockingCardPicker slug={slug} cardId={cardId} onClose={() => close()} />

@@ -14,7 +14,7 @@ export function ColumnTitle({ title, isLocked, onRename }: ColumnTitleProps) {
   const [mode, setMode] = useState<"shown" | "edited" | "shown again">("shown");
   const button = useRef<HTMLButtonElement>(null);
   useEffect(() => {
-    // The text field had taken the focus from the button.
+    // Return the focus to the button, because the text field had taken it.
     if (mode === "shown again") button.current?.focus();
   }, [mode]);
   if (isLocked) {

@@ -1,4 +1,4 @@
-/** The cards in the trash that somebody works on elsewhere, and those with unmerged work. */
+/** The cards in the trash that are being worked on at another machine, and those with unmerged work. */
 export interface TrashWork {
   elsewhere: readonly { title: string; owner: string }[];
   unmerged: readonly { title: string; branch: string; landed: readonly string[] }[];

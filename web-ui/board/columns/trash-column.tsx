@@ -25,7 +25,7 @@ import { emptyTrashQuestion } from "./empty-trash-question.js";
 
 interface TrashColumnProps {
   cards: readonly ListedCard[];
-  /** How many cards emptying the trash would delete, including those that a search hides. */
+  /** How many cards are in the trash, including those that a search hides. */
   cardCount: number;
   factsOf: FactsOf;
 }
@@ -38,7 +38,7 @@ export const TrashColumn = memo(function TrashColumn({ cards, cardCount, factsOf
     onDone: refreshCards,
     onFailed(error) {
       showToast(errorSentence(error, "The trash could not be emptied."), "error");
-      // Some of the cards may already be deleted.
+      // Read the cards again, because some of them may already be deleted.
       void refreshCards();
     },
   });

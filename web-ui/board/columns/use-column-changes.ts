@@ -27,7 +27,7 @@ export function useColumnChanges(columnId: string) {
         )
         .finally(() => {
           refresh();
-          // Some or all of its cards are in the trash now.
+          // Read the cards again, because some or all of the column's cards are now in the trash.
           void refreshCards();
         }),
   };

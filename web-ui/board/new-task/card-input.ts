@@ -49,7 +49,7 @@ function ticketFields(choice: MarrowbyTicketChoice): Partial<CardCreateInput> {
   return { marrowbyNewIssue: true, ...(choice.projectKey && { marrowbyProjectKey: choice.projectKey }) };
 }
 
-/** Returns why the card could be created but not started. Null if its agent knows where to work. */
+/** Returns why the card can't be started, although it can be created. Null if its agent knows where to work. */
 export function explainMissingRepo(
   { repos }: Pick<TaskForm, "repos">,
   { options }: Pick<ResolvedForm, "options">,

@@ -37,14 +37,20 @@ export interface TaskForm {
   /** What a template has put into the prompt. */
   templatePrompt: string | null;
   /**
-   * `own` has the user's settings from before a template, `made` has the settings with the template's changes. What now
-   * differs from `made` was changed by the user since.
+   * The run settings from before a template (`own`) and after it (`made`). "Revert" restores `own`, except for what the
+   * user has changed since: this differs from `made`.
    */
   templateChoices: { own: TemplateChoices; made: TemplateChoices } | null;
   attachments: readonly PromptAttachment[];
-  /** How many prompts this form has had. A result for an earlier prompt is ignored. */
+  /**
+   * How many prompts this form has had. If an upload or an enhancement was started for an earlier prompt, its result is
+   * ignored.
+   */
   promptCount: number;
-  /** The text comes from somebody who must not give instructions to an agent. */
+  /**
+   * Whether the form contains text from outside, such as a ticket. The agent then asks before it acts, unless the user
+   * decides otherwise.
+   */
   isFromOutside: boolean;
   /** Null for this machine's default agent. */
   agent: string | null;
@@ -52,7 +58,7 @@ export interface TaskForm {
   baseBranch: string;
   repos: readonly string[];
   baseRefs: BaseRefs;
-  /** Null for the defaults of this project's cards. */
+  /** `skills` and `mcps` are null while the default ones apply. */
   skills: readonly string[] | null;
   mcps: readonly string[] | null;
   preCommands: readonly string[];
@@ -157,8 +163,8 @@ export function afterCreate(now: TaskForm, sent: TaskForm): TaskForm {
 }
 
 /**
- * Returns the form for the next time that it is opened after its card was created. If no skills or servers are
- * selected, the default ones apply again.
+ * Returns the form for the next time that it is opened. Call this when it closes after its card was created. If no
+ * skills or servers are selected, the default ones apply again.
  */
 export function afterClose(form: TaskForm): TaskForm {
   const orUndecided = (list: readonly string[] | null) => (list?.length ? list : null);

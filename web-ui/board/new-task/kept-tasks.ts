@@ -6,14 +6,17 @@ import { isTyped, newForm, type TaskForm } from "./form-state.js";
 interface KeptTask {
   place: CardDestination;
   form: TaskForm;
-  /** The user has cancelled the task. False if it was only interrupted because the page closed. */
+  /**
+   * Whether the user has cancelled the task. Otherwise it was only interrupted, for example because the page closed.
+   */
   isGivenUp: boolean;
 }
 
 /** Functions that return the tasks that are being written, and those that the user can still restore. */
 const readers = new Set<() => KeptTask | null>();
 
-// Use another name when the form's fields change their shape, because these tasks are also restored after an update.
+// If the form's fields change their shape, change the name "new tasks" as well, because these tasks are also restored
+// after an update.
 const drawer = new UnsavedStorage("new tasks", () =>
   [...readers].flatMap((read) => {
     const task = read();

@@ -17,9 +17,12 @@ export interface NewTaskDialogProps {
   slug: string;
   /** The column of the new card. */
   columnId: string;
-  /** There is no button that opens the dialog. `onClose` must remove this component. */
+  /** Whether the dialog is always open and has no button that opens it. `onClose` must then remove this component. */
   alwaysOpen?: boolean;
-  /** The dialog is open from the start, because a column loads it only when its button is first pressed. */
+  /**
+   * Whether the dialog is open from the start. A column needs this, because it loads the dialog only when its button is
+   * first pressed.
+   */
   startsOpen?: boolean;
   onClose?: () => void;
   initialValues?: NewTaskInitialValues;
@@ -27,7 +30,7 @@ export interface NewTaskDialogProps {
   draft?: TaskDraft;
 }
 
-/** The form for a new card. What the user enters belongs to one project. */
+/** The form for a new card. Another project gets a new form, because what the user enters belongs to one project. */
 export function NewTaskDialog(props: NewTaskDialogProps) {
   return <ProjectTaskDialog key={props.slug} {...props} />;
 }
@@ -41,7 +44,7 @@ function ProjectTaskDialog(props: NewTaskDialogProps) {
   useEffect(() => {
     const place = { slug, columnId };
     const forget = keepTask(place, draft);
-    // Also runs when the whole board is removed, for example because the user follows a notice to another card.
+    // This also runs when the whole board is removed, for example because the user follows a notice to another card.
     return () => void offerRestore(draft, place).finally(forget);
   }, [draft, slug, columnId]);
 
@@ -88,9 +91,7 @@ async function offerRestore(draft: TaskDraft, place: CardDestination): Promise<v
   showToast(name ? `${said}: “${name}”` : `${said}.`, "info", { sticky: true, actions: [action] });
 }
 
-/**
- * Whether the notice with this action is still there. Once the user has removed or followed it, it offers nothing more.
- */
+/** Whether the notice with this action is still there, so that the user can still choose the action. */
 function isOffered(action: ToastAction): boolean {
   let isShown = false;
   subscribeToasts((toasts) => {
@@ -99,7 +100,10 @@ function isOffered(action: ToastAction): boolean {
   return isShown;
 }
 
-/** Offers the tasks that were being written when the last page closed, and those that it was still offering. */
+/**
+ * Offers to restore the tasks that were being written when the last page closed, and those that the last page was still
+ * offering.
+ */
 export function offerUnsavedTasks(slug: string): void {
   for (const { place, form, isGivenUp } of takeUnsavedTasks(slug)) {
     const draft = new TaskDraft();

@@ -45,7 +45,7 @@ async function attachFile(draft: TaskDraft, slug: string, file: File): Promise<v
 
 function addUploadError(draft: TaskDraft, message: string): void {
   const sentence = message ? `Upload failed: ${message}` : "Upload failed";
-  // Several files may fail for the same reason.
+  // Show each message only once, because several files may fail for the same reason.
   const uploadErrors = [...new Set([...draft.progress.uploadErrors, sentence])];
   draft.report({ upload: null, uploadErrors });
 }

@@ -43,7 +43,7 @@ export function resolveForm(form: TaskForm, answers: Answers): ResolvedForm {
   const { baseRef: _base, skerrow: _, ...options } = defaults;
   const isListed = (id: string) => answers.skills?.some((skill) => skill.id === id);
   const agent = form.agent ?? usualAgent(answers);
-  // The default model is always one of Claude's.
+  // Other agents don't get the default model, because that is always one of Claude's.
   const model = agent === "claude" ? options.model : "";
   return {
     agent,
@@ -61,7 +61,7 @@ export function usualAgent({ config, agents }: Pick<Answers, "config" | "agents"
   return agents?.find(({ id }) => id === config?.defaultAgent)?.id ?? "claude";
 }
 
-/** Returns the servers that look up documentation, if the project names the libraries that it uses. */
+/** Returns the MCP servers that look up documentation, if the project names the libraries that it uses. */
 export function docServers({ project, mcps = [] }: Answers): string[] {
   if (!project?.context7Keywords?.some((keyword) => keyword.trim())) return [];
   return mcps.map(({ name }) => name).filter((name) => name.toLowerCase().includes("context7"));

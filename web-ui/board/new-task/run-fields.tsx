@@ -179,7 +179,7 @@ export function BaseBranchField({ branches, current, value, onChange }: BaseBran
       help="The branch the isolated worktree is created from. Defaults to the project's current branch."
     >
       <Select value={value} onChange={(event) => onChange(event.target.value)}>
-        {/* The defaults may name a branch, tag or commit that isn't in the list. */}
+        {/* Add the current value if it isn't in the list, because the defaults may name another branch, a tag or a commit. */}
         {!branches.some(({ name }) => name === value) && <option value={value}>{value || "main"}</option>}
         {branchOptions(branches, current)}
       </Select>

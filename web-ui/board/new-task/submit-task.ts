@@ -14,14 +14,14 @@ import { TaskDraft } from "./task-draft.js";
 
 export interface Submission {
   place: CardDestination;
-  /** Also starts the card's agent. */
+  /** Whether to start the card's agent as well. */
   isStart: boolean;
   onClose: () => void;
 }
 
 /**
  * Creates the card after the user has pressed "Create" or "Start Task". Until the card exists, further presses do
- * nothing, and "Cancel" stops this one.
+ * nothing. "Cancel" stops this, unless the card is already being created.
  */
 export async function submitTask(draft: TaskDraft, { place, isStart, onClose }: Submission): Promise<void> {
   if (draft.progress.press) return;
@@ -29,7 +29,8 @@ export async function submitTask(draft: TaskDraft, { place, isStart, onClose }: 
   draft.report({ press });
   const isWanted = () => draft.progress.press === press;
   try {
-    // Without these settings, the card would get the program's own defaults, which skip permission prompts.
+    // Wait for the user's settings. Without them, the card would get the program's own defaults, which skip permission
+    // prompts.
     const answers = await readAnswers(place.slug);
     if (!(await uploadsSucceed(draft)) || !isWanted()) return;
     if (isStart && !(await askAboutUpdate())) return;
@@ -102,8 +103,8 @@ async function readAnswers(slug: string): Promise<Answers> {
     pageCache.project.repoShape.ensureData({ slug }).catch(() => undefined),
     pageCache.board.listAvailableSkills.ensureData({ slug }).catch(() => undefined),
   ]);
-  // Listing the servers can take many seconds, and they are only a hint to the agent. So this takes the list only if it
-  // is already there.
+  // Only take the list of MCP servers if it is already there. Reading it can take many seconds, and the servers are
+  // only a hint to the agent.
   const mcps = pageCache.board.listAvailableMcps.getData({ slug });
   // Like the form, takes the agents only if they are already listed.
   const agents = pageCache.agents.list.getData();

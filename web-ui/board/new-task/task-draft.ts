@@ -7,7 +7,7 @@ import { newForm, type TaskForm } from "./form-state.js";
 export interface Progress {
   /** The press of "Create" or "Start Task" that is being processed. Null if there is none. */
   press: object | null;
-  /** The agent of a card from this form is being started. */
+  /** Whether the agent of a card from this form is being started. */
   isStarting: boolean;
   upload: { name: string; isDone: boolean } | null;
   uploadErrors: readonly string[];
@@ -29,7 +29,7 @@ const OF_PROMPT = { upload: null, uploadErrors: [], isEnhancing: false, enhanceE
 export class TaskDraft {
   /** The request that creates the card. Once sent, it can't be cancelled. */
   sent: Promise<{ id: string }> | null = null;
-  /** The user has cancelled the task, but may still want it back. */
+  /** Whether the user has cancelled the task. They may still want it back. */
   isGivenUp = false;
   /** The field where uploads insert their paths. */
   promptField: HTMLTextAreaElement | null = null;
@@ -58,7 +58,7 @@ export class TaskDraft {
   replace(form: TaskForm): void {
     const { form: before, progress } = this.state;
     const isSamePrompt = form.promptCount === before.promptCount;
-    // The next card doesn't wait for files of this one.
+    // Forget the uploads, so that the next card doesn't wait for files of this one.
     if (!isSamePrompt) this.uploads = Promise.resolve();
     this.set({ form, progress: isSamePrompt ? progress : { ...progress, ...OF_PROMPT } });
   }

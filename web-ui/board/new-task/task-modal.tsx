@@ -27,7 +27,7 @@ interface TaskModalProps {
   draft: TaskDraft;
   place: CardDestination;
   isMultiRepo: boolean;
-  /** Called once the card exists. */
+  /** Called once the card exists, unless the user wants to keep the form open. */
   onClose: () => void;
   onCancel: () => void;
 }

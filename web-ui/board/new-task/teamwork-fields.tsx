@@ -72,7 +72,7 @@ function AssigneeField({ draft }: { draft: TaskDraft }) {
 function OpenPicker({ onEscape, children }: { onEscape: () => void; children: ReactNode }) {
   const element = useRef<HTMLDivElement>(null);
   useLayer({ isOpen: true, element, onEscape });
-  // The picker opens at the end of the form, where it may be out of view.
+  // Scroll to the picker, because it opens at the end of the form and may be out of view.
   useEffect(() => {
     element.current?.scrollIntoView({ block: "nearest" });
   }, []);

@@ -6,7 +6,9 @@ interface TemplateSelectProps {
   onChoose: (template: ScopedTemplate) => void;
 }
 
-/** Doesn't remember the selected template: it only fills in the form, which the user can then change. */
+/**
+ * Doesn't show which template was selected, because a template only fills in the form, which the user can then change.
+ */
 export function TemplateSelect({ templates, onChoose }: TemplateSelectProps) {
   if (templates.length === 0) return null;
   return (

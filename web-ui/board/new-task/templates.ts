@@ -100,7 +100,8 @@ export function revertForm(form: TaskForm): Partial<TaskForm> | null {
   if (previousTitle === null && previousPrompt === null) return null;
   return {
     title: previousTitle ?? title,
-    // If the user had only typed a title before selecting the template, the prompt was empty.
+    // If there is no previous prompt, the user had only typed a title before selecting the template. So clear the
+    // template's prompt.
     prompt: previousPrompt ?? (prompt === templatePrompt ? "" : prompt),
     previousTitle: null,
     previousPrompt: null,

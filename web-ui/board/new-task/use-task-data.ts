@@ -12,14 +12,17 @@ const SKILLS_FRESH_MS = 300_000;
 
 const NO_TEMPLATES: readonly TaskTemplate[] = [];
 
-/** Read before the form opens, so that it opens with the right fields for the project. */
+/**
+ * Returns whether the project has several repositories. Call this before the form opens, so that it opens with the
+ * right fields.
+ */
 export function useIsMultiRepo(slug: string): boolean {
   return rpc.project.repoShape.useQuery({ slug }, { staleTime: SHAPE_FRESH_MS }).data?.kind === "multi";
 }
 
 /**
- * While worktrees aren't possible, reads this again when the window gets the focus, because the user may be setting up
- * git in another window.
+ * Returns what is known about the project's repositories. While worktrees aren't possible, reads this again when the
+ * window gets the focus, because the user may be setting up git in another window.
  */
 function useShape(slug: string) {
   const isWithoutWorktrees = (query: { state: { data?: RpcOutputs["project"]["repoShape"] | undefined } }) =>
@@ -33,7 +36,7 @@ function useShape(slug: string) {
   );
 }
 
-/** Reads everything that the open form needs from the server. */
+/** Returns everything that the open form needs from the server. */
 export function useTaskData(slug: string, chosenAgent: string | null) {
   const config = rpc.config.get.useQuery();
   const project = rpc.project.get.useQuery({ slug });

@@ -3,7 +3,7 @@ import { counted } from "../../kit/counted.js";
 const DAY_MS = 86_400_000;
 const DAYS_PER_MONTH = 30.44;
 
-/** From this age on, it is shown in months, and later in years. */
+/** From this many days on, an age is shown in months. From `MIN_YEARS_MONTHS` on, it is shown in years. */
 const MIN_MONTHS_DAYS = 60;
 const MIN_YEARS_MONTHS = 24;
 

@@ -29,7 +29,8 @@ export function GitStats({ slug }: { slug: string }) {
     { slug, ...(repo !== undefined && { repo }) },
     { placeholderData: keepPreviousData },
   );
-  // Keeps the last data, so that the user can still choose a repository while another one is being read or can't be.
+  // Keeps the last data, so that the user can still choose a repository while another one is being read or can't be
+  // read.
   const [known, setKnown] = useState(data);
   if (data && data !== known && data.repos.length > 0) setKnown(data);
   const repos = known?.repos ?? [];

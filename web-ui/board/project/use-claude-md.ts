@@ -32,7 +32,7 @@ export function useClaudeMd(slug: string) {
     },
   );
   const failure = useReadFailure(query);
-  // Text fields turn CRLF into LF, which would look like a change.
+  // Convert CRLF to LF, because text fields do that too, and the text would look changed.
   const stored = query.data?.content?.replaceAll("\r\n", "\n") ?? null;
   const draft = useDraft(drafts, slug, { text: stored, earlier: null });
   const { earlier } = draft.value;

@@ -43,7 +43,10 @@ function isActive(run: ShownRun | null | undefined): boolean {
  */
 const opened = new Map<string, string>();
 
-/** Opens the address of each run once. A run that has ended keeps its address, but nothing responds there. */
+/**
+ * Opens the address of each run once. Ignores a run that has ended, because it keeps its address but nothing responds
+ * there.
+ */
 function useOpenAddress(run: Run | null | undefined): void {
   const url = run?.status === "running" ? run.url : null;
   const [projectId, startedAt] = [run?.projectId ?? "", run?.startedAt ?? 0];

@@ -28,7 +28,7 @@ export interface BuildTasksForm {
    * reading the text again.
    */
   tasks?: BuildTasksInput["tasks"];
-  /** The text was sent, but the result is unknown. */
+  /** Whether the text was sent, but the result is unknown. */
   isEndUnknown?: boolean;
 }
 

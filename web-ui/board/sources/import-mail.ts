@@ -17,14 +17,14 @@ export interface MailImport {
 
 export interface ImportedMail {
   created: number;
-  /** The mails that still have to be imported, each with the reason. */
+  /** The mails that still have to be imported. If a mail's card couldn't be created, `failure` has the reason. */
   left: MailRow[];
   problems: string[];
 }
 
 /**
- * Creates cards from the mails that the user has included. Labels these and the skipped ones, so that they aren't
- * offered again.
+ * Creates cards from the mails that the user has included. Labels the imported and the skipped mails, so that they
+ * aren't offered again.
  */
 export async function importMail(run: MailImport): Promise<ImportedMail> {
   const { isCancelled, onStep } = run;

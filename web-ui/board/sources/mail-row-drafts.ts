@@ -1,7 +1,7 @@
 import { DraftKind } from "../../kit/forms/drafts.js";
 import { fieldsOf, type MailRow, type MailRowFields } from "./mail-rows.js";
 
-/** The user's changes to the cards that mails may become, by board and mail. */
+/** What the user has changed about the cards that mails will become, by board and mail. */
 const drafts = new DraftKind<MailRowFields>("mail-import");
 
 const entryOf = (slug: string, { email }: MailRow) => drafts.entryOf(`${slug} ${email.messageId}`);

@@ -20,7 +20,7 @@ interface MailRowProps {
   /** The slug or id of the board's project. */
   slug: string;
   onChange: (row: Row) => void;
-  /** Given if the mail is to be answered. Then there are no fields for a card. */
+  /** Set if the user wants to answer the mail. There are no fields for a card then. */
   reply?: { isBusy: boolean; onReply: () => void };
 }
 

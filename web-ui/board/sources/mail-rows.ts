@@ -19,7 +19,7 @@ export interface MailRowFields {
   actionType: ActionType;
   actionDescription: string;
   prompt: string;
-  /** The user has edited the prompt, so it no longer follows the description. */
+  /** Whether the user has edited the prompt. It then no longer follows the description. */
   isPromptEdited: boolean;
 }
 

@@ -21,7 +21,7 @@ export async function replyToMail({ slug, row, repos, onFailed }: Reply): Promis
       slug,
       title: subjectOf(row),
       prompt: replyPrompt(row),
-      // In the backlog first, because starting the card moves it on, and its time counts from then on.
+      // Create the card in the backlog, because starting it moves it on, and its time counts from then on.
       columnId: "backlog",
       isolation: "worktree",
       autoReview: false,
@@ -31,12 +31,12 @@ export async function replyToMail({ slug, row, repos, onFailed }: Reply): Promis
       effort: "high",
       sourceEmail: row.sourceEmail,
       startingNow: true,
-      // If the card can't be started or the mail can't be labelled, pressing the button again must lead to the same
-      // card.
+      // If the card can't be started or the mail can't be labelled, the user presses the button again. This must use
+      // the same card.
       wish: `reply ${messageId}`,
     });
     cardId = card.id;
-    // The card may exist from an earlier try, which was refused because no repositories were selected.
+    // Set the repositories again, because the card may exist from an earlier try that was refused without them.
     if (repos.length > 0)
       await server.board.updateCard.mutate({ slug, cardId, updates: { repos: [...repos] } });
   } catch (error) {
@@ -45,7 +45,7 @@ export async function replyToMail({ slug, row, repos, onFailed }: Reply): Promis
   }
   void refreshCards();
   if (!(await startCard({ slug, cardId }, { isUpdateAsked: true, onFailed }))) return false;
-  // Otherwise the mail would be offered again. Errors are only written to the server's log.
+  // Label the mail, otherwise it would be offered again. Errors are only written to the server's log.
   void server.gmail.labelImported.mutate({ threadIds: [threadId] }).catch(() => undefined);
   return true;
 }

@@ -11,7 +11,7 @@ import { replyToMail } from "./reply-to-mail.js";
 export type MailMode = "latest" | "sender";
 
 const LATEST_COUNT = 10;
-/** The key of the notice about mails that have no card yet. The next import replaces it. */
+/** The key of the notice about mails that have no card yet. The next import removes this notice. */
 const failureKey = (slug: string) => `mail import ${slug}`;
 
 interface Options {
@@ -20,7 +20,7 @@ interface Options {
   onCompleted: (count: number) => void;
 }
 
-/** The state of the mail dialog and its actions. */
+/** Returns the state of the mail dialog and its actions. */
 export function useMailImport({ slug, onClose, onCompleted }: Options) {
   const [mode, setMode] = useState<MailMode>("latest");
   const [sender, setSender] = useState("");
@@ -28,7 +28,7 @@ export function useMailImport({ slug, onClose, onCompleted }: Options) {
   const [rows, setRows] = useState<readonly MailRow[]>([]);
   const [repos, setRepos] = useState<readonly string[]>([]);
   const [error, setError] = useState<string | null>(null);
-  /** The server has responded, but there were no mails. */
+  /** Whether the server has responded, but there were no mails. */
   const [isEmpty, setEmpty] = useState(false);
   const [isFetching, setFetching] = useState(false);
   const [step, setStep] = useState<ImportStep | null>(null);
@@ -133,7 +133,7 @@ export function useMailImport({ slug, onClose, onCompleted }: Options) {
       const isStarted = await replyToMail({ slug, row, repos, onFailed });
       setReplying(false);
       if (!isStarted) return;
-      // The agent answers the whole thread, which may have several unread mails.
+      // Remove all mails of the thread, because the agent answers the whole thread.
       const isAnswered = ({ email }: MailRow) => email.threadId === row.email.threadId;
       for (const answered of rows.filter(isAnswered)) dropRow(slug, answered);
       setRows((before) => before.filter((other) => !isAnswered(other)));

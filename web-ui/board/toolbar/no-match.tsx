@@ -1,7 +1,7 @@
 import { Button } from "../../kit/button.js";
 import { type RpcOutputs, rpc } from "../../kit/rpc.js";
 
-/** A shorter search text would match almost every card. */
+/** Search other boards only from this length on, because a shorter text would match almost every card. */
 const MIN_LOOKUP = 3;
 
 interface NoMatchProps {

@@ -31,11 +31,11 @@ interface FilteredBoard {
 export interface BoardOwners {
   /** The filter that the user has selected. */
   filter: OwnerFilter;
-  /** The filter that applies. This is "everyone" instead of "mine" if nobody knows who the user is. */
+  /** The filter that applies. This is "everyone" instead of "mine" if we don't know who the user is. */
   effective: OwnerFilter;
   choose: (filter: OwnerFilter) => void;
   me: Me;
-  /** Everybody who has cards here, and how many. */
+  /** The owners of cards on this board, each with the number of their cards. */
   counts: readonly OwnerCount[];
   unassigned: number;
   nameOf: (card: ListedCard) => string | null;

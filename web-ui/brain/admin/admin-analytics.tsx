@@ -16,7 +16,7 @@ import { OverviewTab } from "./overview-tab.js";
 import { SettingsTab } from "./settings-tab.js";
 import { UserTab } from "./user-tab.js";
 
-/** All tabs that have a period share this one. */
+/** The period that the tabs show. They share it, so that it stays when the admin opens another tab. */
 export interface PeriodProps {
   days: number;
   onDaysChange: (days: number) => void;

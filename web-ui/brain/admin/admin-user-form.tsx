@@ -17,7 +17,7 @@ export interface AdminUserFields {
 }
 
 interface AdminUserFormProps {
-  /** The user as the newest list has them. Null for a new one. */
+  /** The user as in the newest list. Null for a new user. */
   user: AdminUser | null;
   isPending: boolean;
   /**
@@ -49,7 +49,7 @@ export function AdminUserForm({ user, isPending, onSave, onClose }: AdminUserFor
       }))
     )
       return;
-    // `onSave` has already shown why it failed.
+    // Ignore errors, because `onSave` has already shown them.
     await draft.save((changes, began) => onSave(trimmed(changes), trimmed(began))).then(onClose, () => {});
   };
   return (

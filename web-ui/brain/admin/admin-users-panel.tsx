@@ -29,8 +29,8 @@ export function AdminUsersPanel() {
   const [underWay, setUnderWay] = useState<Work | null>(null);
 
   /**
-   * Runs a change and shows how it went. The changes are plain calls, because the query cache would keep their
-   * responses, and with them the tokens.
+   * Makes a change and shows whether it succeeded. The changes are plain calls, because the query cache would keep
+   * their responses, and with them the tokens.
    */
   const attempt = async (work: Work, failure: string, change: () => Promise<string>) => {
     setUnderWay(work);

@@ -145,7 +145,7 @@ export function OverviewTab({ days, onDaysChange }: PeriodProps) {
 
 interface TilesProps {
   title: string;
-  /** Whether it shares its row with another group. */
+  /** Whether this group shares its row with another one. */
   isHalf?: boolean;
   children: ReactNode;
 }

@@ -95,11 +95,13 @@ function Figures({ settings }: { settings: UsageSettings }) {
   return (
     <form
       className="flex max-w-140 flex-col gap-4"
-      // Otherwise the browser would reject values between the steps, which are only meant for the arrow buttons.
+      // Don't let the browser check the values. It would reject those between the steps, which are only meant for the
+      // arrow buttons.
       noValidate
       onSubmit={(event) => {
         event.preventDefault();
-        // The browser returns an empty text for input that isn't a number. We would save that as a cleared field.
+        // Don't save input that isn't a number. The browser returns an empty text for it, which we would save as a
+        // cleared field.
         const wrong = [...event.currentTarget.querySelectorAll("input")].find(
           ({ validity }) => validity.badInput,
         );

@@ -30,7 +30,10 @@ import {
 import { type ChipTarget, findLostSave, findOpenDraft, readChip, type Submission } from "./read-chip.js";
 import { keepDetails } from "./saved-details.js";
 
-/** Chips whose review sample was still being made when this page last asked. */
+/**
+ * Chips whose review sample was still being made when this page last asked. If the server no longer knows the sample,
+ * it was lost in a restart.
+ */
 const makingSamples = new Set<string>();
 
 /** A chip that is being edited. Its text and its running calls outlive the dialog. */
@@ -101,7 +104,7 @@ export class ChipEditing extends KeptState<EditorState> {
     });
   }
 
-  /** A new chip can be read from the registry once it has been saved. */
+  /** Returns a new chip as the registry has stored it. Null if it wasn't saved yet. */
   private savedTarget(): ChipTarget | null {
     const saved = savedOf(this.get());
     if (!saved) return null;
@@ -159,7 +162,7 @@ export class ChipEditing extends KeptState<EditorState> {
       const hasSample = this.get().text?.summary.trim();
       const saved = (hasSample && savedOf(this.get())) || (await this.stored());
       const isThisText = (draft: Submission | null) => draft?.reviewHash === (saved.reviewHash ?? "");
-      // The call names no version, so it would submit what another window has saved in the meantime.
+      // Check this first. The call names no version, so it would submit what another window has saved in the meantime.
       if (!isThisText(await findOpenDraft(saved.id))) throw new Error(STALE_DRAFT);
       try {
         await server.capabilities.submitDraft.mutate({ id: saved.id }, longCall);
@@ -184,7 +187,7 @@ export class ChipEditing extends KeptState<EditorState> {
       let sample = status ? sampleAfter(asked, status) : asked;
       if (sample.state !== "making") makingSamples.delete(id);
       if (sample.state === "made" && !sample.file) {
-        // Even if the file can't be loaded, we know that the run is over.
+        // If the file can't be loaded, continue without it, because the sample is finished all the same.
         const file = await server.capabilities.reviewSampleFile
           .query({ id, version }, longCall)
           .catch(() => null);
@@ -192,7 +195,7 @@ export class ChipEditing extends KeptState<EditorState> {
       }
       if (this.get().sample === asked) this.change({ sample });
     } catch {
-      // The next call may succeed.
+      // Ignore errors, because the next call may succeed.
     }
   }
 
@@ -234,7 +237,7 @@ export class ChipEditing extends KeptState<EditorState> {
     this.change(afterSave(this.get(), saved));
     keepDetails(saved.reviewHash, text);
     void pageCache.capabilities.submissions.invalidate();
-    // The library lists a new chip from now on.
+    // Reload the library, because it lists a new chip once the chip is saved.
     void pageCache.capabilities.library.invalidate();
     return saved;
   }

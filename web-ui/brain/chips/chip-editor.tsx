@@ -69,7 +69,7 @@ function ChipForm({ editing, mayChooseScope, isScopeFixed }: ChipFormProps) {
   const { text, work, obstacle, saved } = state;
   if (!text) return obstacle ? null : <Spinner />;
   return (
-    // What is typed after "Submit for review" would neither be saved nor submitted.
+    // Disable the fields while submitting, because text that is typed then would neither be saved nor submitted.
     <fieldset disabled={work === "submitting"} className="flex min-w-0 flex-col gap-5">
       <RecordFields
         text={text}

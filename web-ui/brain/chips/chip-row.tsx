@@ -89,7 +89,10 @@ function Arrow({ label, isAtEnd, isDisabled, onPress }: ArrowProps) {
   );
 }
 
-/** Runs one change at a time. The button keeps the focus in the meantime, because it isn't disabled. */
+/**
+ * Returns a function that makes one change at a time, and the properties of its button. The button isn't disabled
+ * during a change, because it would lose the keyboard focus.
+ */
 function useOneChange() {
   const [isBusy, setBusy] = useState(false);
   const run = async (change: () => Promise<unknown>) => {
@@ -169,7 +172,10 @@ const VERDICTS: { value: Exclude<Verdict, null>; label: string }[] = [
 
 function VerdictSelect({ chip: { id, label, reviewVerdict } }: { chip: LibraryChip }) {
   const [chosen, setChosen] = useState<string | null>(null);
-  /** The arrow keys select one option after the other. We save them in that order, so that the last one wins. */
+  /**
+   * The last save. The next one waits for it, because the arrow keys select one option after the other, and the last
+   * one must win.
+   */
   const lastSave = useRef<Promise<unknown>>(Promise.resolve());
   const choose = (value: string) => {
     setChosen(value);

@@ -45,7 +45,7 @@ export const inputText = (input: unknown) => JSON.stringify(isObject(input) ? in
 
 const KEYS = ["label", "family", "groupId", "description", "summary", "input", "dependsOn"] as const;
 
-/** Runs on each keystroke. It is fast because unedited texts are the same strings. */
+/** Compares the texts on each keystroke. This is fast, because unedited texts are the same strings. */
 export function isSameText(one: ChipText, other: ChipText): boolean {
   if (one === other) return true;
   return (

@@ -35,7 +35,10 @@ export interface EditorState {
   chipId: string | null;
   /** Null until the chip is read. */
   text: ChipText | null;
-  /** The last save of each id. A new chip that gets another label after a save becomes another chip. */
+  /**
+   * The last save of each id. There can be several, because a new chip becomes another chip if its label changes after
+   * a save.
+   */
   saved: readonly SavedChip[];
   /** Typed texts that newer ones replaced. They are shown until the next save. */
   setAside: readonly SetAside[];
@@ -81,8 +84,8 @@ export function isUnsaved(state: EditorState): boolean {
 }
 
 /**
- * Returns a draft from another browser that the user hasn't changed. It can be submitted as it is. Saving it would
- * overwrite its group and description, which we don't know here.
+ * Returns a draft from another browser that the user hasn't changed. It must be submitted without saving it again,
+ * because that would overwrite its group and description, which we don't know here.
  */
 export function untouchedFromElsewhere(state: EditorState): SavedChip | undefined {
   const saved = savedOf(state);
@@ -105,7 +108,7 @@ export function draftToSave(
   };
 }
 
-/** What was typed while the chip was being saved stays, and counts as unsaved. */
+/** Returns what a save changes in the state. Text that was typed in the meantime stays, and counts as unsaved. */
 export function afterSave(state: EditorState, saved: SavedChip): Partial<EditorState> {
   return {
     saved: [saved, ...state.saved.filter(({ id }) => id !== saved.id)],

@@ -55,7 +55,7 @@ function mergeFiles(typed: readonly ChipFile[], base: readonly ChipFile[], newer
   const setAside: SetAside[] = [];
   const kept = typed.flatMap((file, at): ChipFile[] => {
     const path = chipPath(file.path);
-    // If two files have the same path, the registry can only know the first one.
+    // Keep files without a path, and the second of two files with the same path, because the registry can't know them.
     const isOwn = !path || typed.findIndex((other) => chipPath(other.path) === path) !== at;
     const before = contentIn(base, path);
     const now = contentIn(newer, path);

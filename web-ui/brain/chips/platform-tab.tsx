@@ -11,7 +11,7 @@ import { WindDown } from "./wind-down.js";
 
 type Offer = RpcOutputs["capabilities"]["shareRequests"]["requests"][number];
 
-/** For users who maintain the chips of every organization. */
+/** The tab for users who maintain the chips of every organization. */
 export function PlatformTab() {
   const query = rpc.capabilities.shareRequests.useQuery(undefined, cloudRead);
   const [isDeciding, setDeciding] = useState(false);
@@ -71,7 +71,7 @@ function OfferCard({ offer, isDisabled, onDecide }: OfferCardProps) {
       confirmLabel: "Decline",
       initialValue: findUnsentText(notePlace),
       async tryAnswer(reason) {
-        // Keep the reason. If the server refuses it, it is there again the next time, even after "Cancel".
+        // Store the reason. If the server refuses it, the dialog shows it again the next time, even after "Cancel".
         keepUnsentText(notePlace, reason);
         await server.capabilities.decideShare.mutate({ id, approve: false, note: reason }, longCall);
         forgetSentText(notePlace, reason);

@@ -2,7 +2,7 @@ import { CHIP_FAMILIES } from "../../../common/cowork/chip-package.js";
 import { cloudRead, rpc } from "../../kit/rpc.js";
 import type { Submission } from "./read-chip.js";
 
-/** Always reloads, because a reviewer has to see what the registry has at this moment. */
+/** Makes a query reload each time it is shown, because a reviewer has to see what the registry has at this moment. */
 export const alwaysFresh = { ...cloudRead, refetchOnMount: "always" } as const;
 
 /**

@@ -43,7 +43,7 @@ export function ReviewDecision({ row, readHash, onDecided }: ReviewDecisionProps
       isLong: true,
       initialValue: findUnsentText(notePlace),
       async tryAnswer(note) {
-        // Keep the note. If the server refuses it, it is there again the next time, even after "Cancel".
+        // Store the note. If the server refuses it, the dialog shows it again the next time, even after "Cancel".
         keepUnsentText(notePlace, note);
         await server.capabilities.rejectSubmission.mutate({ id, note, reviewHash }, longCall);
         forgetSentText(notePlace, note);

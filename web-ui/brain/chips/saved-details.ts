@@ -18,7 +18,10 @@ export function keepDetails(reviewHash: string, { family, description, groupId }
   writeStored(KEY, JSON.stringify(Object.fromEntries(kept)));
 }
 
-/** Null if the draft was saved in another browser. */
+/**
+ * Returns the details that this browser has stored for a draft. Null if there are none, for example because the draft
+ * was saved in another browser.
+ */
 export function detailsOf(reviewHash: string): Details | null {
   const details = Object.hasOwn(stored(), reviewHash) ? stored()[reviewHash] : null;
   if (!isObject(details)) return null;

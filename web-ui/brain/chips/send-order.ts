@@ -14,8 +14,8 @@ export function useChangedOrder(family: ChipFamily): Order | null {
 }
 
 /**
- * Shows the new order at once, and sends it after the ones before it. If one can't be saved, the list shows the
- * registry's order again.
+ * Shows the new order at once, and sends it after all earlier ones. If it can't be saved, the list shows the registry's
+ * order again.
  */
 export function sendOrder(family: ChipFamily, ids: readonly string[]): void {
   orders.change({ [family]: ids });

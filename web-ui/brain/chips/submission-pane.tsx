@@ -128,7 +128,8 @@ function hasHiddenInstruction(
 
 function Tools({ row, published }: { row: Submission; published: LibraryChip | null }) {
   const { tools, dependsOn } = row;
-  // For the default tools, the sentence below is enough.
+  // If the chip uses the default tools, only list the changes, because the sentence below already mentions the default
+  // set.
   const shown = compareTools(published, row).filter(({ change }) => tools || change);
   return (
     <PaneSection title="Tools">

@@ -12,11 +12,14 @@ import { SubmissionPane } from "./submission-pane.js";
 interface ChipSubmissionsProps {
   isAdmin: boolean;
   canPlatformChips: boolean;
-  /** Opens the viewer's own chip. */
+  /** Opens one of the viewer's own chips in the editor. */
   onEdit: (target: ChipTarget) => void;
 }
 
-/** Reloads each time the tab is opened, because a reviewer may have decided in the meantime. */
+/**
+ * Returns the submissions. Reloads them each time the tab is opened, because a reviewer may have decided in the
+ * meantime.
+ */
 export const useSubmissions = () =>
   rpc.capabilities.submissions.useQuery(undefined, { ...cloudRead, staleTime: 0 });
 

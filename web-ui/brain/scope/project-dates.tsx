@@ -10,7 +10,10 @@ import { refreshScope, saveScope } from "../../shell/scope/scope-work.js";
 interface ProjectDatesProps {
   slug: string;
   scope: ScopeRecord;
-  /** Whether the review of the same document has unsaved edits. */
+  /**
+   * Whether the review of the same document has unsaved edits. The user has to save or discard them before changing the
+   * dates.
+   */
   isReviewEdited: boolean;
 }
 

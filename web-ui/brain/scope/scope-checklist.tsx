@@ -23,7 +23,7 @@ interface ScopeChecklistProps {
   scope: ScopeRecord;
   links: readonly ScopeLink[];
   status: ScopeState["status"];
-  /** The review of the same document. */
+  /** The user's review of the same document. While it has unsaved edits, the project's dates can't be changed here. */
   review: ReviewState;
 }
 

@@ -33,7 +33,7 @@ export function milestoneWarnings(doc: ScopeDocument, status: Status | undefined
 
 export const linkKindLabels = { card: "Card", pr: "PR", commit: "Commit" } as const;
 
-/** For example "2 cards · 1 PR · 3 commits". */
+/** Returns a text such as "2 cards · 1 PR · 3 commits". */
 export function linkCounts(links: readonly Pick<ScopeLink, "kind">[]): string {
   const words = [
     { kind: "card", word: "card" },
@@ -48,7 +48,7 @@ export function linkCounts(links: readonly Pick<ScopeLink, "kind">[]): string {
     .join(" · ");
 }
 
-/** For example "Mar 4, 2026 · PR 12". */
+/** Returns a text such as "Mar 4, 2026 · PR 12". */
 export function flagOrigin({ kind, ref, builtAt }: ScopeFlag): string {
   const labels = { card: "Card", pr: `PR ${ref}`, commit: `Commit ${ref}`, prompt: "Prompt" };
   return [builtAt && formatScopeDate(builtAt), labels[kind]].filter(Boolean).join(" · ");
@@ -88,7 +88,9 @@ export interface FlagGroup {
   flags: ScopeFlag[];
 }
 
-/** Groups the open flags by the part of the scope that they conflict with. */
+/**
+ * Groups the open flags by reason: the work matches an exclusion, partly overlaps an item, or matches no item at all.
+ */
 export function groupOpenFlags(flags: readonly ScopeFlag[]): FlagGroup[] {
   const open = flags.filter(({ state }) => state === "open");
   const groups: FlagGroup[] = [

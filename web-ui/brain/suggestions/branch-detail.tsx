@@ -6,7 +6,7 @@ import { type RpcOutputs, rpc } from "../../kit/rpc.js";
 
 type Branch = RpcOutputs["insights"]["branchDetail"][number];
 
-/** The server checks at most this many. */
+/** The server checks at most this many branches. */
 const MAX_NAMES = 60;
 
 export function BranchDetail({ dir, names }: { dir: string; names: string[] }) {

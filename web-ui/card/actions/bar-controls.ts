@@ -5,17 +5,19 @@ import { sessionActionRules } from "../../shell/session-actions.js";
 export interface BarSituation {
   columnId: string | undefined;
   sessionState: string | undefined;
-  /** The agent is waiting for the user's answer. */
+  /** Whether the agent is waiting for the user's answer. */
   needsInput: boolean;
-  /** No terminal is shown, and its placeholder has a button to resume the session. */
+  /** Whether a placeholder with a button to resume the session is shown instead of the terminal. */
   offersResume: boolean;
   isLive: boolean;
   isFocusManaged: boolean;
   hasFolder: boolean;
-  /** A colleague has started the card on another machine, and none of its work is here. */
+  /** Whether a colleague has started the card on another machine, and none of its work is here. */
   isBegunElsewhere: boolean;
   pushesOnComplete: boolean;
-  /** The last attempt to complete the card left a question, and its suggested answers are shown above the buttons. */
+  /**
+   * Whether the last attempt to complete the card left a question. Its suggested answers are shown above the buttons.
+   */
   hasAnswers?: boolean;
 }
 
@@ -24,7 +26,7 @@ export interface BarControls {
   complete: boolean;
   /** The "Pause" and "Resume" buttons share one position. */
   session: "pause" | "resume" | null;
-  /** The agent has failed, so "Resume" comes before "Complete". */
+  /** Whether "Resume" comes before "Complete", because the agent has failed. */
   isResumeFirst: boolean;
   finish: boolean;
   /** The buttons for the card's design. */
@@ -59,7 +61,7 @@ export function barControls(situation: BarSituation): BarControls {
 /**
  * Returns the next step, whose button is the only filled one. Null if the agent is working or waits for an answer, if
  * the terminal offers the step itself, if the user has to answer a question about the completion, if a colleague works
- * on the card, or if the card is done.
+ * on the card, or if the card is done or in the trash.
  */
 export function leadingButton(situation: BarSituation): "start" | "complete" | "resume" | null {
   const { columnId, sessionState, needsInput, offersResume, hasAnswers, isBegunElsewhere } = situation;

@@ -22,7 +22,7 @@ interface CardActionBarProps {
   open: OpenCard;
   actions: SessionActions;
   publish: Publishing;
-  /** No terminal is shown, and its placeholder has a button to resume the session. */
+  /** Whether a placeholder with a button to resume the session is shown instead of the terminal. */
   offersResume: boolean;
   hasAnswers: boolean;
   onBack: () => void;
@@ -51,7 +51,8 @@ export function CardActionBar(props: CardActionBarProps) {
   const design = useOpenDesignForCard(revisedDesignId(open) ?? cardId);
   const items = useMoreItems(open, { onBack, onSelectTask, design: controls.design ? design : null });
   const hasChanges = showChanges.use();
-  // The user is asked for the card's time before the completion starts, and can take as long as they want.
+  // Before a completion starts, the user is asked for the card's time. Show no progress until then, because they can
+  // take as long as they want.
   const isLoggingTime = useCardsLoggingTime().includes(cardId);
   const isCompleting = actions.isCompleting && !isLoggingTime;
   const bar = useRef<HTMLElement>(null);
@@ -162,8 +163,8 @@ function SessionButtons(props: SessionButtonsProps) {
           type="button"
           size="sm"
           obstacle={completeObstacle}
-          // The pointer is still on this button after the click, and hovering would fill it next to the suggested
-          // answer.
+          // Don't use "done" here. The pointer is still on this button after the click, so it would be filled, although
+          // the suggested answer is the next step.
           variant={hasAnswers ? "ghost" : "done"}
           isGrave
           isQuiet={leading !== "complete"}

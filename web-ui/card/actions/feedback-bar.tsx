@@ -29,7 +29,7 @@ export function FeedbackBar({ open: { slug, cardId }, designCardId, onSelectTask
         showToast(`Resolved here, but the client's request is still open: ${openRequest}`, "error");
       } else showToast("Resolved.", "success");
       void pageCache.review.invalidate();
-      // Resolving the first card creates the column "Resolved".
+      // Also read the columns again, because resolving the first card creates the column "Resolved".
       return Promise.all([pageCache.board.getColumns.invalidate({ slug }), refreshCards()]);
     },
   });

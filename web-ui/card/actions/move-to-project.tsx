@@ -8,7 +8,7 @@ import { showToast } from "../../kit/toast-store.js";
 import { refreshCards } from "../../shell/cards/card-lists.js";
 import { askInDialog } from "../../shell/page-dialogs.js";
 
-/** Asks for another project and moves the card there. True if the card was moved. */
+/** Asks for another project and moves the card there. Returns whether the card was moved. */
 export async function moveToProject(slug: string, cardId: string, title = "this task"): Promise<boolean> {
   const { reason } = await server.board.cardMoveRefusal
     .query({ slug, cardId })

@@ -65,7 +65,10 @@ export function useMoreItems(open: OpenCard, { onBack, onSelectTask, design }: M
   return open.focus ? items : [...items, ...cardItems];
 }
 
-/** Only a card with a conversation needs "Start afresh", because "Start Task" would continue that conversation. */
+/**
+ * Whether the menu has "Start afresh". Only a card with a conversation needs it, because "Start Task" would continue
+ * that conversation.
+ */
 function canStartAfresh({ session, columnId, focus, hasFolder }: OpenCard): boolean {
   const isOver = columnId === DONE_COLUMN || columnId === TRASH_COLUMN;
   return !!session?.claudeSessionId && !isOver && !focus && hasFolder;

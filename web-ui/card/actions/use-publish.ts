@@ -15,7 +15,7 @@ export interface PublishNews {
 
 export type Publishing = ReturnType<typeof usePublish>;
 
-/** Publishes the card's design, so that others can see it. */
+/** Lets the user publish the card's design, and keeps the results until the user closes them. */
 export function usePublish({ slug, cardId, edits }: OpenCard) {
   const [news, setNews] = useState<PublishNews>({});
   const publish = usePublishDialog(

@@ -33,7 +33,7 @@ export interface SessionActions {
   resumeCount: number;
 }
 
-/** Starts, pauses, resumes and completes a card's session from the card's own screen. */
+/** Returns the functions that start, pause, resume and complete a card's session from the card's own screen. */
 export function useSessionActions(open: OpenCard, onBack: () => void): SessionActions {
   const { slug, cardId, edits } = open;
   const isShown = useIsShown();

@@ -18,7 +18,7 @@ const tabs: Tab<ChangesTab>[] = [
 
 /**
  * Shows what a card has changed, and below that the changes in the project's own folder. In a narrow window, the panel
- * is below the card and low, so the card's changes fill most of it and the user scrolls to the rest.
+ * is below the card and low. The card's changes then fill most of it, and the user scrolls to those in the folder.
  */
 export function CardDiffPanel({ slug, taskId, workBranch, onOpenBranch }: CardDiffPanelProps) {
   const [tab, setTab] = useState<ChangesTab>("all");
@@ -63,7 +63,10 @@ interface WhoseChangesProps {
   onOpenBranch?: (branch: string) => void;
 }
 
-/** Explains whose changes these are. Next to a card, users would take them for the work of its agent. */
+/**
+ * Explains that these changes are in the project's own folder. Next to a card, users would take them for the work of
+ * its agent.
+ */
 function WhoseChanges({ branch, onOpenBranch }: WhoseChangesProps) {
   return (
     <p className="shrink-0 px-3 pt-2 text-label text-muted">

@@ -72,8 +72,8 @@ export function CommitList({ slug, initialBranch, selectedHash, onSelectCommit }
 }
 
 /**
- * A component of its own, so that `Select` doesn't see the options. Otherwise it would replace the native select by a
- * searchable one if there are many branches.
+ * The options are a component of their own, so that `Select` doesn't see them. Otherwise it would replace the native
+ * select by a searchable one if there are many branches.
  */
 function BranchOptions({ branches }: { branches: readonly Branch[] }) {
   return branches.map(({ name, isRemote }) => (

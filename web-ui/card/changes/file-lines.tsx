@@ -74,8 +74,8 @@ function DrawnLines({ path, text }: FileLinesProps) {
 }
 
 /**
- * Whether an element is or was visible, or nearly so. An element that is visible from the start is found before the
- * first paint.
+ * Whether an element is or was near the visible area. If it is there from the start, this is already true for the first
+ * paint.
  */
 function useIsNear(frame: RefObject<HTMLElement | null>): boolean {
   const [isNear, setNear] = useState(false);

@@ -3,7 +3,10 @@ interface LineCountsProps {
   deletions: number;
 }
 
-/** Shows nothing if no lines were added or removed, for example when a file was only renamed. */
+/**
+ * Shows how many lines were added and removed. Shows nothing if there are none, for example when a file was only
+ * renamed.
+ */
 export function LineCounts({ insertions, deletions }: LineCountsProps) {
   if (insertions <= 0 && deletions <= 0) return null;
   return (

@@ -59,8 +59,8 @@ function Body({ changes }: { changes: Exclude<Changes, { kind: "nowhere" }> }) {
 const NOTHING: Here["repositories"] = [];
 
 function OwnChanges({ repositories, isProjectFolder }: Here) {
-  // If the card was open before, its changes are already in the cache. Drawing hundreds of files at once would delay
-  // the card's terminal.
+  // Draw the changes after the rest of the screen. If the card was open before, they are already in the cache, and
+  // drawing hundreds of files at once would delay the card's terminal.
   const drawn = useDeferredValue(repositories, NOTHING);
   const newFiles = repositories.flatMap((repository) =>
     repository.newFiles.map((file) => (repository.repo ? `${repository.repo}/${file}` : file)),

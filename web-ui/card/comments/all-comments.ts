@@ -27,7 +27,10 @@ export function isViewerKnown({ name, sub }: Viewer): boolean {
   return name !== "" || sub !== null;
 }
 
-/** Compares the identity service's subjects. Compares names only if one of the two has no subject. */
+/**
+ * Whether a comment's author or a card's assignee is the viewer. Compares their ids at the identity service or, if one
+ * of the two has none, their names.
+ */
 function isViewer({ name, sub }: Viewer, theirSub: string | null, theirName: string | null): boolean {
   if (sub && theirSub) return sub === theirSub;
   return name !== "" && (theirName ?? "").toLowerCase().includes(name.toLowerCase());

@@ -131,7 +131,7 @@ function ProjectSection({ project: { slug, name, cards }, onOpenCard }: ProjectS
 
 interface CardBlockProps {
   card: CardComments;
-  /** The card's project is not on this machine. */
+  /** Whether the card's project is missing on this machine, so that the card can't be opened. */
   isElsewhere: boolean;
   onOpen: () => void;
 }

@@ -49,7 +49,7 @@ interface VersionsProps extends Pick<ReviewThreadsPanelProps, "designCardId" | "
 /** Lets the user choose a version of the design, because clients keep commenting on the version that they have open. */
 function Versions({ designCardId, version, shown, onShow }: VersionsProps) {
   const open = rpc.review.inbox.useQuery(undefined, cloudRead).data;
-  // Includes closed requests, so it can be a lot. It is only loaded when the user asks for it.
+  // All requests, including closed ones. They are only loaded when the user asks for them, because there can be many.
   const all = rpc.review.inbox.useQuery({ status: "all" }, { ...cloudRead, enabled: false });
   const versionsIn = (requests: readonly ReviewComment[] = []) =>
     requests.flatMap((request) => (request.design_card_id === designCardId ? [request.version] : []));
@@ -90,7 +90,7 @@ function VersionThreads({ clientSlug, onApplied, ...design }: ReviewThreadsPanel
   const threads = useMemo(() => groupReviewThreads(comments ?? []), [comments]);
   const newCount = useNewCount(design, comments);
   const [selected, select] = useState<ReadonlySet<string>>(new Set());
-  /** A thread stays in its list while the user works on it, even if a colleague resolves it in the meantime. */
+  /** The thread that the user is working on. It stays in its list, even if a colleague resolves it in the meantime. */
   const [inUse, use] = useState<{ id: string; isActive: boolean } | null>(null);
   const mark = (id: string, isSelected: boolean) =>
     select((before) => {
@@ -140,7 +140,7 @@ function VersionThreads({ clientSlug, onApplied, ...design }: ReviewThreadsPanel
   const isActive = ({ root }: ReviewThread) => root.status === "active";
   const isInActive = (thread: ReviewThread) =>
     inUse?.id === thread.root.id ? inUse.isActive : isActive(thread);
-  // A thread that a colleague has resolved or removed can't be applied.
+  // Leave out threads that a colleague has resolved or removed, because they can't be applied.
   const threadIds = threads.filter(isActive).flatMap(({ root }) => (selected.has(root.id) ? [root.id] : []));
   const row = (thread: ReviewThread) => {
     const { id } = thread.root;
@@ -165,7 +165,7 @@ function VersionThreads({ clientSlug, onApplied, ...design }: ReviewThreadsPanel
               typed,
               failure: "Reply failed",
               send: async (body) => {
-                // An earlier version may have been for another client.
+                // Use the thread's own client, because an earlier version may have been for another one.
                 const client = thread.root.client_slug || clientSlug;
                 await server.review.reply.mutate({ ...design, clientSlug: client, body, threadRootId: id });
                 void refresh(design);

@@ -1,7 +1,7 @@
 import { useAge } from "../../shell/clock.js";
 import { formatDayTime } from "./day-time.js";
 
-/** Updates itself, for example from "Today" to "Yesterday". */
+/** Shows a time, and updates itself, for example from "Today" to "Yesterday". */
 export function DayTime({ iso }: { iso: string }) {
   const text = useAge((now) => formatDayTime(iso, new Date(now)));
   return (

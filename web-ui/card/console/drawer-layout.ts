@@ -17,7 +17,10 @@ export interface DrawerLayout {
   lefts: number[];
 }
 
-/** Centers the drawers next to each other, `top` pixels below the host's upper edge. */
+/**
+ * Returns the size and positions of the drawers, so that they are centered next to each other, `top` pixels below the
+ * host's upper edge.
+ */
 export function layoutUtilityDrawers(host: HostSize, count: number, top = 0): DrawerLayout {
   const gaps = GAP_PX * (count - 1);
   const room = Math.floor((host.width - 2 * GAP_PX - gaps) / count);

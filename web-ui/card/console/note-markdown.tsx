@@ -3,7 +3,10 @@ import { ExternalLink } from "../../kit/external-link.js";
 import { noteLinkTarget } from "./note-link.js";
 import { addressOf, MAX_DEPTH, type NoteNode, noteParser, wordsOf } from "./note-syntax.js";
 
-/** The list shows only four lines of a note. Drawing hundreds of long notes in full would take seconds. */
+/**
+ * Only about this much of a note is drawn, because the list shows only four lines of it. Drawing hundreds of long notes
+ * in full would take seconds.
+ */
 const DRAWN_CHARS = 2_000;
 
 /** Shows a note's Markdown formatted. HTML in the note is shown as text. */

@@ -3,7 +3,9 @@ import { type EditorState, type Extension, type Range, StateField } from "@codem
 import { Decoration, type DecorationSet, EditorView } from "@codemirror/view";
 import { addressOf, MAX_DEPTH, type NoteNode, noteParser, wordsOf } from "./note-syntax.js";
 
-/** After this time, a long note is formatted only as far as it has been parsed. The rest follows by itself. */
+/**
+ * After this time, a long note is formatted only as far as it has been parsed. Its remaining text is formatted later.
+ */
 const MAX_PARSE_MS = 50;
 
 const styles: Record<string, string> = {
@@ -54,7 +56,7 @@ function decorate(state: EditorState): DecorationSet {
       depth += 1;
       if (name === "QuoteMark") {
         // From the second line of a paragraph on, the ">" characters of all quotes around it belong to the paragraph's
-        // node. Their number says which quote each belongs to.
+        // node. Count those further left to find out to which quote this one belongs.
         const outer = doc.sliceString(doc.lineAt(from).from, from).split(">").length - 1;
         if (quotes[outer] === false) hideWithBlank(from, to);
       }

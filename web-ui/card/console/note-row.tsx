@@ -62,7 +62,7 @@ export function NoteRow({ slug, note, edit, onEdit }: NoteRowProps) {
   const reader = useRef<HTMLDivElement>(null);
   const wasEdited = useRef(false);
   useLayoutEffect(() => {
-    // The focus was in the editor, which no longer exists.
+    // If the focus was in the editor, which no longer exists, move it to the note.
     const isLost = wasEdited.current && document.activeElement === document.body;
     if (isLost) reader.current?.focus({ preventScroll: true });
     wasEdited.current = edit !== null;

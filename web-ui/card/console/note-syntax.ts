@@ -3,7 +3,7 @@ import { Autolink, type MarkdownConfig, parser, Strikethrough } from "@lezer/mar
 const WEB_ADDRESS = /(?<![\p{L}\p{N}])(https?:\/\/|www\.)[^\s<]+/iuy;
 
 /**
- * Needed because `Autolink` doesn't find "http://localhost:3000" or "HTTPS://", and cuts off the query of
+ * Finds web addresses, because `Autolink` doesn't find "http://localhost:3000" or "HTTPS://", and cuts off the query of
  * "www.a.test?b=c".
  */
 const WebAddress: MarkdownConfig = {
@@ -26,8 +26,8 @@ const WebAddress: MarkdownConfig = {
 };
 
 /**
- * Removes punctuation that belongs to the sentence around an address: a full stop at the end, or a closing bracket that
- * was opened before the address.
+ * Removes punctuation that belongs to the sentence around an address, such as a full stop at the end, or a closing
+ * bracket that was opened before the address.
  */
 function trimSentenceEnd(address: string): string {
   let unopened = address.split(")").length - address.split("(").length;
@@ -55,7 +55,7 @@ export type NoteNode = ReturnType<typeof noteParser.parse>["topNode"];
 /** Nobody nests deeper than this, but users may paste a long line of ">". Thousands of levels would freeze the page. */
 export const MAX_DEPTH = 40;
 
-/** Returns the range of the text in a heading, emphasis, code or link: between its first two marks. */
+/** Returns the range of the text in a heading, emphasis, code or link: between its first two marks, such as "**". */
 export function wordsOf(node: NoteNode): { from: number; to: number } {
   const [first, second] = node.firstChild ? node.getChildren(node.firstChild.name) : [];
   return { from: first?.to ?? node.from, to: second?.from ?? node.to };

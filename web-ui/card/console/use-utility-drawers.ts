@@ -4,13 +4,17 @@ import { type DrawerId, drawerIds, readOpenDrawers } from "./drawer-layout.js";
 
 const openDrawers = storedValue("voxbury.console.utilities", readOpenDrawers);
 
-/** Manages which drawers are shown: the open ones, and those whose closing animation is still running. */
+/**
+ * Returns which drawers are shown, and the functions that open and close them. A drawer is also shown while its closing
+ * animation is running.
+ */
 export function useUtilityDrawers(isHostOpen: boolean, openHost: () => void) {
   const open = openDrawers.use();
   const [closing, setClosing] = useState<readonly DrawerId[]>([]);
   /** The drawer that the user has just opened. Null for drawers that were already open when the page loaded. */
   const [asked, setAsked] = useState<DrawerId | null>(null);
-  // In a closed panel no animation runs, so `remove` would never be called.
+  // Forget the closing drawers when the panel closes, because their animation then never ends, and `remove` isn't
+  // called.
   useEffect(() => {
     if (!isHostOpen) setClosing([]);
   }, [isHostOpen]);

@@ -23,7 +23,7 @@ export function setInboxCollapsed(slugs: readonly string[], isFolded: boolean): 
 
 function read() {
   const stored = readStored(KEY);
-  // Without storage, the choice lasts until the page reloads.
+  // If the browser refuses the storage, keep what is in memory, so that the choice lasts until the page reloads.
   if (stored !== null && stored !== text) {
     text = stored;
     folded = recordOf(stored);

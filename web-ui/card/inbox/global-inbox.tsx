@@ -48,7 +48,8 @@ export function GlobalInbox({ onOpenCard, onOpenProject, onAddProject }: GlobalI
     () => new Map(inboxViews.map(({ id }) => [id, cardsOfView(cards, id, me).length])),
     [cards, me],
   );
-  // If this view is empty, its cards may be among those that couldn't be read.
+  // If this view is empty, also show the team cloud's error, because the view's cards may be among those that couldn't
+  // be read.
   const failure = inbox.failure ?? (projects.length === 0 ? inbox.cloudFailure : null);
   const isUnknown = failure !== null && cards.length === 0;
   const nothing = search.trim()

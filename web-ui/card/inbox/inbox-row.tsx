@@ -12,7 +12,7 @@ import { type InboxCard, inboxColumnLabel, inboxColumnTone } from "./inbox-cards
 
 interface InboxRowProps {
   card: InboxCard;
-  /** The card's agent is waiting for the user. */
+  /** Whether the card's agent is waiting for the user. */
   isWaiting: boolean;
   onOpen: () => void;
 }

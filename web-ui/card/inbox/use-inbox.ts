@@ -31,11 +31,11 @@ export function useInbox() {
     cloudProjects: cloud.data?.projects ?? [],
     isAdmin: useWhoami().data?.isAdmin === true,
     isLoading: local.isPending || cloud.isPending,
-    /** There is no project on this machine or in the team cloud. */
+    /** Whether there is no project on this machine or in the team cloud. */
     hasNoProject: projects?.length === 0 && !cloud.data?.projects.length,
     /** The project on this machine, if there is exactly one. */
     onlyProject: projects?.length === 1 ? projects[0] : undefined,
-    /** If the cloud fails, the cards of this machine are still shown. */
+    /** The reason why the inbox can't be read. An error of the team cloud only counts if there are no cards to show. */
     failure: localFailure ?? (cards.length === 0 ? cloudFailure : null),
     cloudFailure,
     tryAgain: () => Promise.all([local.refetch(), cloud.refetch()]),

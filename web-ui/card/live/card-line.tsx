@@ -62,8 +62,7 @@ function CardStatus({ open, isAgentGone }: CardLineProps) {
   const { tone, pulse, label } = openCardState(situation);
   const line = openCardLine(situation);
   const isWorking = session?.state === "running" && !session.needsInput;
-  // Usually the session's record reports first that the agent has ended. The terminal notices it even if the record
-  // doesn't.
+  // Check both, because the terminal notices that the agent has ended even if the session's record doesn't say so.
   const isGone = isAgentGone || (session?.alive === false && session.state !== "running");
   const isOver = session?.state === "review" || session?.state === "failed";
   return (
@@ -93,8 +92,8 @@ function CardStatus({ open, isAgentGone }: CardLineProps) {
         {isGone && (
           <span
             title="Session ended — use Resume to continue this task"
-            // Shrinks long before the sentence in front of it. Otherwise that sentence would lose a fraction of a
-            // pixel, and with it its last letters.
+            // This text shrinks long before the sentence in front of it. Otherwise that sentence would lose a fraction
+            // of a pixel, and with it its last letters.
             className="min-w-0 shrink-1000000 truncate text-label text-muted"
           >
             Session ended — use <strong className="font-semibold">Resume</strong> to continue this task

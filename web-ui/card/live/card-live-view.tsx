@@ -12,16 +12,16 @@ interface CardLiveViewProps {
   focusTrigger: number;
   face: TerminalFace;
   onFace: (face: TerminalFace) => void;
-  /** The user first has to answer a question about the card's completion. */
+  /** Whether the user first has to answer a question about the card's completion. */
   hasAnswers: boolean;
 }
 
-/** Shows the terminal of a card whose agent is working. It doesn't wait until the card is loaded. */
+/** Shows a card's terminal, and its status below. Doesn't wait until the card is loaded. */
 export function CardLiveView({ open, focusTrigger, face, onFace, hasAnswers }: CardLiveViewProps) {
   const { slug, cardId, title = cardId } = open;
   return (
     <>
-      {/* At least twelve lines high, which an agent needs to ask for permission to run a command. */}
+      {/* The terminal is at least twelve lines high, because an agent needs them to ask for permission to run a command. */}
       {/* biome-ignore lint/a11y/noStaticElementInteractions: it only follows the focus. */}
       <div
         data-help="board#watch"

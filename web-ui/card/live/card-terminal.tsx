@@ -21,7 +21,7 @@ interface CardTerminalProps {
   focusTrigger: number;
   onCopy?: (text: string) => void;
   onFace: (face: TerminalFace) => void;
-  /** The user first has to answer a question about the card's completion. */
+  /** Whether the user first has to answer a question about the card's completion. */
   hasAnswers: boolean;
 }
 
@@ -48,7 +48,8 @@ export function CardTerminal(props: CardTerminalProps) {
     return () => onFace("agent");
   }, [face, onFace]);
 
-  // Without a terminal on the screen, only the session's record shows that an agent is running again.
+  // Without a terminal on the screen, only the session's record shows that an agent is running again. Then show the
+  // terminal again.
   const isBack = isInterrupted && session?.alive === true;
   useEffect(() => {
     if (isBack) setState(null);
@@ -98,9 +99,9 @@ export function CardTerminal(props: CardTerminalProps) {
 interface GoneSessionProps {
   slug: string;
   taskId: string;
-  /** The agent ended because the server was restarted. */
+  /** Whether the agent ended because the server was restarted. */
   hasRestarted: boolean;
-  /** Resuming is the recommended next step. */
+  /** Whether resuming is the recommended next step. */
   isNext: boolean;
   onResumed: () => void;
 }

@@ -32,7 +32,7 @@ export function PanelTabs(props: PanelTabsProps) {
   const action = isExpanded ? "Collapse terminal" : "Expand terminal";
   const strip = useRef<HTMLDivElement>(null);
   const place = tabs.findIndex(({ taskId }) => taskId === activeTerminal);
-  // Tabs move when the state of their session changes. The active one must stay visible.
+  // Scroll to the active tab, because tabs move when the state of their session changes.
   // biome-ignore lint/correctness/useExhaustiveDependencies: it looks whenever the shown tab has another place.
   useEffect(() => {
     const shown = strip.current?.querySelector("[aria-pressed=true]");
@@ -131,7 +131,7 @@ function FoldedTabs({ ref, shell, tabs, tabOf }: FoldedTabsProps) {
 }
 
 /**
- * Returns the width in pixels that is left behind the tabs that fit. The next tab can be shown there with a shortened
+ * Returns the width in pixels that is left after the tabs that fit. The next tab can be shown there with a shortened
  * title.
  */
 function useRemainingWidth(row: RefObject<HTMLElement | null>, fitting: number): number {

@@ -8,7 +8,7 @@ type Session = Pick<SessionMap[string], "state" | "needsInput" | "startedAt" | "
 type Sessions = Readonly<Record<string, Session>>;
 type Card = Pick<NonNullable<ProjectCards>[number], "id" | "title" | "columnId">;
 
-/** In these states, the agent is working or the user has to do something. */
+/** The states in which a session has a tab, because its agent is working or the user has to do something. */
 const SHOWN_STATES = ["running", "review", "paused", "failed"];
 
 const toneOfState: Record<string, Tone> = {

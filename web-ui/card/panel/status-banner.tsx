@@ -8,7 +8,7 @@ interface Banner {
   canComplete?: boolean;
 }
 
-/** The messages above the terminal of a card whose agent isn't running. */
+/** The messages above the terminal of a card whose agent isn't running, by the session's state. */
 export const panelStatusBanners: Readonly<Record<string, Banner>> = {
   paused: {
     text: "Paused. Resume to go on.",

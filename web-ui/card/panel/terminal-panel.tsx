@@ -24,7 +24,7 @@ import { usePanelSelection } from "./use-panel-selection.js";
 
 /** The tab bar's height until it is measured. */
 const BAR_PX = 36;
-/** Long enough for the board to be drawn first. */
+/** The terminal's code is loaded after this time, so that the board is drawn first. */
 const PREFETCH_DELAY_MS = 1_000;
 const AFTER_RESUME_MS = [50, 200, 500, 1_000, 2_000];
 
@@ -38,7 +38,7 @@ export interface TerminalPanelProps {
   /** The terminal that is shown: a card's, or the project's shell. Null if none is selected. */
   activeTerminal: string | null;
   onToggle: () => void;
-  /** `isAutomatic` is set if the panel selects a terminal by itself. This must not open the panel. */
+  /** `isAutomatic` is true if the panel selects a terminal by itself. This must not open the panel. */
   onSelectTerminal: (taskId: string, isAutomatic?: boolean) => void;
 }
 

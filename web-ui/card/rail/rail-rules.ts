@@ -14,7 +14,7 @@ export interface RailSection<Card> {
   cards: Card[];
 }
 
-/** Returns null for a column that says nothing about the state of the work. */
+/** Returns the colour for a column. Null for a column that says nothing about the state of the work. */
 export function railColumnTone(columnId: string): Tone | null {
   if (isInProgress(columnId)) return "running";
   if (columnId === REVIEW_COLUMN) return "review";

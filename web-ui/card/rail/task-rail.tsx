@@ -20,7 +20,9 @@ export interface TaskRailProps {
   activeTaskId: string;
   onSelectTask: (cardId: string) => void;
   onBack: () => void;
-  /** The card needs the full width. The list then covers the card, but only while the user is using it. */
+  /**
+   * Whether the card needs the full width. The list is then collapsed, and covers the card while the user has it open.
+   */
   isNarrow?: boolean;
 }
 

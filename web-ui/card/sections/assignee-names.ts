@@ -16,7 +16,7 @@ export function joinAssigneeNames(names: readonly string[]): string {
   return names.join(", ");
 }
 
-/** Returns the assignee text with a name added. Null if there is nothing to add. */
+/** Returns the assignee text with a name added. Null if the name is blank or already listed. */
 export function withAssignee(names: readonly string[], added: string): string | null {
   const name = added.trim();
   if (!name || names.some((known) => isSame(known, name))) return null;

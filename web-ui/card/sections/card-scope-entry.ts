@@ -3,7 +3,10 @@ import type { ScopeEntry } from "../../shell/scope-badge.js";
 
 export type CardScope = RpcOutputs["sow"]["cardScope"];
 
-/** Returns how a card relates to the agreed scope. A flag counts more than a link. Null if there is neither. */
+/**
+ * Returns how a card relates to the agreed scope. If it is flagged as being outside, even partly, its links to scope
+ * items don't count. Null if it has neither a flag nor a link.
+ */
 export function cardScopeEntry({ flag, links, itemTitles }: CardScope): ScopeEntry | null {
   if (flag) return { badge: flag.partialItemId === null ? "out" : "partial", itemTitle: null };
   const itemTitle = titleOf(itemTitles, links[0]?.itemId);

@@ -22,7 +22,7 @@ export function CardScopeSuggestion({ slug, cardId, cardTitle, onOpenScope }: Ca
     } catch (reason) {
       setError(errorSentence(reason, failure));
     }
-    // Also after a failure, because some of the links may have been saved.
+    // Read the scope again even after a failure, because some of the links may have been saved.
     await refreshScope(slug, cardId);
     setSaving(false);
   };

@@ -9,7 +9,7 @@ type NamedCard = Pick<ListedCard, "id" | "title" | "columnId">;
 /** The other card of a dependency. */
 export interface DependencyRow {
   id: string;
-  /** The card's id if it is no longer on the board. */
+  /** The card's title, or its id if it is no longer on the board. */
   title: string;
   column: string;
 }

@@ -5,7 +5,10 @@ import { nextRow } from "../../kit/move-between-rows.js";
 interface NameInputProps {
   value: string;
   placeholder: string;
-  /** The id of the open list. The id of a row is this one with the row's index. Undefined while the list is closed. */
+  /**
+   * The id of the open list. The ids of its rows consist of this id and their index. Undefined while the list is
+   * closed.
+   */
   listId: string | undefined;
   at: number;
   count: number;

@@ -10,10 +10,13 @@ type Lookup = (cardId: string) => Promise<RpcOutputs["studio"]["designIdForCard"
 
 const NO_DESIGN = "No design of this card is on this computer.";
 
-/** Not cached, because designs appear and disappear with the card's folders. */
+/** Asks the server each time, because designs appear and disappear with the card's folders. */
 const askServer: Lookup = (cardId) => server.studio.designIdForCard.query({ cardId });
 
-/** Opens the design that a card created. If there are several, the user chooses one. */
+/**
+ * Lets the user open the design that a card created. If there are several, `choices` has them, and the user chooses
+ * one.
+ */
 export function useOpenDesignForCard(cardId: string, lookup: Lookup = askServer): OpenDesign {
   const [busy, setBusy] = useState(false);
   const [choices, setChoices] = useState<readonly DesignChoice[]>([]);

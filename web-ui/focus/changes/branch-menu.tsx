@@ -15,7 +15,7 @@ interface BranchMenuProps {
   detached: boolean;
   /** Whether the agent is working in the folder. */
   locked: boolean;
-  /** Returns the files with unsaved text. Another branch would replace it. */
+  /** Returns the files with unsaved edits. The user must save or close them before switching to another branch. */
   unsavedPaths: () => readonly string[];
 }
 

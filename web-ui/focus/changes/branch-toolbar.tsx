@@ -21,8 +21,7 @@ interface BranchToolbarProps {
 export function BranchToolbar({ sessionId, status, locked, unsavedPaths }: BranchToolbarProps) {
   const { branch, detached, ahead, behind } = status;
   const hasAllPushed = status.upstream !== null && ahead === 0;
-  // Remove the notice about a diverged branch once everything is pushed. The user may have done that in a shell, which
-  // nothing else reports.
+  // Remove the notice about a diverged branch once everything is pushed, because the user may have pushed in a shell.
   useEffect(() => {
     if (hasAllPushed) takeBackDiverged(sessionId);
   }, [sessionId, hasAllPushed]);

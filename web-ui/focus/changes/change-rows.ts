@@ -49,7 +49,7 @@ export function uncommittedRows(status: GitStatus): ChangeRow[] {
   });
 }
 
-/** Lists files that can only be viewed. */
+/** Lists files that are compared with an earlier state. They have no buttons such as "Stage". */
 export function comparedRows(
   files: readonly (Pick<GitFileChange, "path" | "status"> & Partial<GitFileChange>)[],
   opens: DiffKind,

@@ -83,7 +83,7 @@ export function ChangedFileRow({ sessionId, editors, row, locked, isHeld, onOpen
           <span className="text-running">+{added}</span> <span className="text-blocked">-{removed}</span>
         </span>
       )}
-      {/* Always displayed, because the Tab key skips elements that aren't. */}
+      {/* Unused buttons are transparent instead of hidden, because the Tab key skips hidden elements. */}
       <span
         className={classNames(
           "absolute inset-y-0 right-1 flex items-center opacity-0",

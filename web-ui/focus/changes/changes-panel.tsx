@@ -41,14 +41,14 @@ export interface ChangesPanelProps {
   reviewTarget: ReviewTarget;
 }
 
-/** What has changed in the working folder, with everything that leads to a commit and a pull request. */
+/** Shows what has changed in the working folder, and lets the user commit it and open a pull request. */
 export function ChangesPanel(props: ChangesPanelProps) {
   const { sessionId, locked, onOpenAt, editors, reviewTarget } = props;
   const query = rpc.focus.git.status.useQuery(
     { sessionId },
     {
       refetchOnWindowFocus: true,
-      // When git's lock disappears, no file in the folder changes, so only polling notices it.
+      // Poll while git's index is locked, because no file in the folder changes when the lock disappears.
       refetchInterval: ({ state }) => (state.data?.lock ? LOCK_POLL_MS : false),
     },
   );

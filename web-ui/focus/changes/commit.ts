@@ -21,7 +21,10 @@ export function useAmend(sessionId: string): boolean {
   return useKeptText(amending, sessionId) !== undefined;
 }
 
-/** Turns amending on or off. Puts the last commit's message into an empty field, and removes it again. */
+/**
+ * Turns amending on or off. Turning it on puts the last commit's message into an empty field, and turning it off
+ * removes that message again.
+ */
 export async function chooseAmend(sessionId: string, isAmend: boolean): Promise<void> {
   const place = messageKey(sessionId);
   const given = amending.get()[sessionId];
@@ -40,7 +43,7 @@ export async function chooseAmend(sessionId: string, isAmend: boolean): Promise<
   }
 }
 
-/** The commit boxes on the page, by session. Each shows why its commit was refused. */
+/** By session, the function with which the open commit box shows why a commit was refused. */
 const boxes = new Map<string, (refusal: string | null) => void>();
 
 /** Lets a commit box show why a session's commit was refused. Returns the function that ends this. */
@@ -53,7 +56,9 @@ export function showRefusals(sessionId: string, show: (refusal: string | null) =
 
 const commitName = (sessionId: string) => `commit ${sessionId}`;
 
-/** Commits the staged files. A git hook can take minutes, so the result must not depend on what is on the screen. */
+/**
+ * Commits the staged files. A git hook can take minutes, so errors are shown even if the commit box was closed by then.
+ */
 export async function commit(
   sessionId: string,
   amend: boolean,

@@ -17,7 +17,7 @@ const notes = {
   unrecorded: "This folder could not be recorded, so there is nothing to compare it with.",
 };
 
-/** Lists what has changed since the last turn or the session started. */
+/** Lists what has changed since the start of the last turn, or of the session. */
 export function SnapshotChanges({ since, ...list }: ChangesPanelProps & { since: "turn" | "session" }) {
   const { sessionId } = list;
   const query = rpc.focus.git.changedSince.useQuery({ sessionId, ref: since });
@@ -27,7 +27,7 @@ export function SnapshotChanges({ since, ...list }: ChangesPanelProps & { since:
   const note = isUnrecorded
     ? "This folder could not be recorded, so this is Git's list."
     : data && notes[data.source];
-  // Also reload when a new turn starts, because no file has to change for that.
+  // Also reload when a new turn starts, because the files are then compared with a later state.
   useEffect(
     () =>
       onLiveEvent(sessionId, ({ kind }) => {
@@ -53,7 +53,7 @@ export function SnapshotChanges({ since, ...list }: ChangesPanelProps & { since:
 
 interface BaseSelectProps {
   sessionId: string;
-  /** Undefined for the base that the server finds. */
+  /** The branch that the user chose. Undefined to use the base that the server finds. */
   chosen: string | undefined;
   onChoose: (base: string) => void;
 }
@@ -82,7 +82,7 @@ export function BaseSelect({ sessionId, chosen, onChoose }: BaseSelectProps) {
   );
 }
 
-/** Lists what has changed since the branch left its base. */
+/** Lists what has changed since the branch and its base diverged. */
 export function BranchChanges({ chosen, ...list }: ChangesPanelProps & Pick<BaseSelectProps, "chosen">) {
   const query = rpc.focus.git.branchChanges.useQuery({ sessionId: list.sessionId, base: chosen });
   const failure = useReadFailure(query);

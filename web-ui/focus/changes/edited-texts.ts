@@ -2,7 +2,7 @@ import { listed } from "../../../common/listed.js";
 import { confirmDialog } from "../../kit/dialog-queue.js";
 import type { WorkspaceController } from "../workspace/controller.js";
 
-/** A session's editors. Git only reads the disk, so it doesn't see unsaved edits. */
+/** Lets git steps find and save unsaved edits in a session's editors, because git doesn't see them. */
 export type EditedTexts = Pick<WorkspaceController, "dirtyPaths" | "savePaths" | "openFile">;
 
 function unsavedAmong(editors: EditedTexts, paths: readonly string[]): string[] {

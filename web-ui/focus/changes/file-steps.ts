@@ -45,7 +45,7 @@ async function stage(
   await runStep(sessionId, label, () => server.focus.git.stage.mutate(input, longCall));
 }
 
-/** Asks before a nested repository is staged. Git's own warning only appears in a shell. */
+/** Asks before a nested repository is staged, because git's own warning only appears in a shell. */
 export function confirmRepository(path: string): Promise<boolean> {
   return confirmDialog(
     `${path} is a repository of its own. Only the name of its commit is staged: clones of this repository will not ` +
@@ -118,7 +118,7 @@ interface SectionSteps {
   all?: FileStep<Files>;
 }
 
-/** The steps for a repository inside the folder. None of them touches its files. */
+/** The steps for a nested repository. None of them changes the files in it. */
 export const repositorySteps: Partial<Record<string, readonly FileStep<GitFileChange>[]>> = {
   unstaged: [
     {

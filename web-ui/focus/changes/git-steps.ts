@@ -9,7 +9,7 @@ interface Outcome {
   ok: boolean;
   output: string;
   note?: string;
-  /** Whether others have committed to the branch too. `output` then explains how to join both. */
+  /** Whether the branch has new commits both here and on the remote. `output` then explains how to merge them. */
   diverged?: boolean;
 }
 
@@ -27,7 +27,8 @@ export function refreshBranch(sessionId: string): void {
 }
 
 /**
- * Runs a step that the user has asked for. Shows an error wherever the user is by then. Returns null if the call fails.
+ * Runs a git step and reloads the changes. Errors are shown in a notice, because the user may have left the panel by
+ * then. Returns null if the call fails.
  */
 export async function runStep<Answer extends Outcome>(
   sessionId: string,
@@ -35,7 +36,8 @@ export async function runStep<Answer extends Outcome>(
   step: () => Promise<Answer>,
   refusal = "Git refused.",
 ): Promise<Answer | null> {
-  // Not the name itself, otherwise `runOnceAtATime` would remove the notice as soon as the user tries again.
+  // Must differ from the name in `runStepOnce`, otherwise `runOnceAtATime` would remove the notice as soon as the user
+  // tries again.
   const key = `failed ${nameOf(sessionId, label)}`;
   try {
     const answer = await step();
@@ -56,8 +58,8 @@ export async function runStep<Answer extends Outcome>(
 const divergedKey = (sessionId: string) => `diverged ${sessionId}`;
 
 /**
- * Shows how to join both sides of the branch. The notice stays even while the shell is open, because it says what to
- * type there.
+ * Shows how to merge the local and remote commits of a branch. The notice stays even while the shell is open, because
+ * it says what to type there.
  */
 function showDiverged(sessionId: string, sentence: string): void {
   const options = { sticky: true, key: divergedKey(sessionId) };
@@ -68,14 +70,17 @@ function showDiverged(sessionId: string, sentence: string): void {
   showToast(sentence, "warn", { ...options, actions: [{ label: "Open the Shell", run }] });
 }
 
-/** Removes the notice that the branch has diverged. Call this once both sides have been joined. */
+/** Removes the notice that the branch has diverged. Call this once that is no longer the case. */
 export function takeBackDiverged(sessionId: string): void {
   withdrawToast(divergedKey(sessionId));
 }
 
 const nameOf = (sessionId: string, label: string) => `git ${sessionId} ${label}`;
 
-/** Runs a step unless it is still running, for example because the user has reopened the panel. */
+/**
+ * Like `runStep`, but returns null if the step is still running. The user may have reopened the panel and clicked
+ * again.
+ */
 export function runStepOnce<Answer extends Outcome>(
   ...[sessionId, label, step, refusal]: Parameters<typeof runStep<Answer>>
 ): Promise<Answer | null> {

@@ -1,4 +1,4 @@
-/** The fields of an entry in the file tree that are needed here. */
+/** The fields of an entry in the file tree that decide whether it can be restored. */
 export interface DeletableEntry {
   kind: "dir" | "file";
   /** The letter that the tree shows, such as "U" for an untracked file. Null if there is none. */

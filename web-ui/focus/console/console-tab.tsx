@@ -8,7 +8,7 @@ import { MAX_SHELL_NAME } from "./shell-names.js";
 
 interface ConsoleTabProps {
   active: boolean;
-  /** Whether its name may be truncated if there are many tabs. */
+  /** Whether the tab's name may be truncated if there are many tabs. */
   isShrinking?: boolean;
   onClick: () => void;
   title?: string;

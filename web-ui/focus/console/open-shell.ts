@@ -7,7 +7,7 @@ const pages = new Map<string, () => void>();
 let waiting: string | null = null;
 
 /**
- * Shows a session's shells, even if the user is on another screen by now. For notices that ask the user to type
+ * Shows a session's shells, even if the user is on another screen by now. Use this in notices that ask the user to type
  * something into a shell.
  */
 export function openShell(sessionId: string): void {

@@ -14,8 +14,8 @@ import {
 
 export interface ShellsState {
   /**
-   * Whether the server has reported the running shells. Until then none may be started, because it could run without a
-   * tab.
+   * Whether the server has reported the running shells. Until then, no shell may be started, because the reported
+   * shells replace the tabs, and the new shell could lose its own.
    */
   isKnown: boolean;
   /** The numbers of the shells that have a tab, in the order of the tabs. */
@@ -26,7 +26,7 @@ export interface ShellsState {
   /** Why shells could not be started, by number. */
   failures: Readonly<Record<number, string>>;
   starting: number | null;
-  /** The shell that the user selected last. It gets the focus. Null if there is none. */
+  /** The shell that the user selected last, which gets the focus. Null if there is none. */
   wanted: number | null;
   names: ShellNames;
 }
@@ -60,7 +60,7 @@ export class SessionShells extends KeptState<ShellsState> {
     return () => clearTimeout(this.retry);
   };
 
-  /** Removes the shells that ended with the agent. They only end with it if the user ended the session. */
+  /** Removes the tabs of shells that ended with the agent. Shells keep running unless the user ended the session. */
   agentEnded(): void {
     void this.askLive((live) => {
       const { tabs, selected, terminals, names } = this.get();
@@ -75,14 +75,17 @@ export class SessionShells extends KeptState<ShellsState> {
     });
   }
 
-  /** Starts the selected shell if it isn't running. If that has failed before, waits for a click. */
+  /**
+   * Starts the selected shell if it isn't running. If an earlier start has failed, waits until the user selects the
+   * shell again.
+   */
   readonly ensure = (): void => {
     const { isKnown, selected, terminals, failures, starting } = this.get();
     if (isKnown && starting === null && !terminals[selected] && !failures[selected])
       void this.start(selected);
   };
 
-  /** Starts a shell, or restarts one that has ended. Leaves a running one as it is. */
+  /** Starts a shell if it isn't running. Does nothing while another shell is starting. */
   async start(n: number): Promise<void> {
     if (this.get().starting !== null) return;
     this.change({ starting: n });
@@ -137,12 +140,12 @@ export class SessionShells extends KeptState<ShellsState> {
   }
 
   /**
-   * Asks before the session and its shells end, if programs are running in them. Claude's conversation can be resumed,
-   * but a program can't.
+   * If programs are running in the session's shells, asks the user whether to end them. Unlike Claude's conversation,
+   * they can't be resumed.
    */
   async confirmEnd(): Promise<boolean> {
     const { sessionId } = this;
-    // If the server can't tell, don't ask.
+    // If the server can't say whether programs are running, don't ask the user.
     const busy = await server.focus.busyShells.query({ sessionId }).catch(() => []);
     if (busy.length === 0) return true;
     const where = listed(

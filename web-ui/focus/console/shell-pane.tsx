@@ -6,7 +6,10 @@ import { Waiting } from "../../shell/on-demand.js";
 import { TerminalTab } from "../../shell/terminal/terminal-tab.js";
 import type { SessionShells } from "./session-shells.js";
 
-/** The terminals of all shells. Only the selected one is visible, but the others keep their size and their text. */
+/**
+ * The terminals of all shells. Only the selected one is visible. The others stay mounted, so that they keep their size
+ * and their text.
+ */
 export function ShellPane({ shells, isShown }: { shells: SessionShells; isShown: boolean }) {
   const { tabs, selected, terminals, failures, isKnown, starting, wanted } = useKeptState(
     shells,

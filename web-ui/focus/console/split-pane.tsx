@@ -27,7 +27,7 @@ interface SplitPaneProps {
    * agent's questions, as a card's terminal does.
    */
   isAgentBelow?: boolean;
-  /** For the strip that replaces a minimized pane. */
+  /** The label and the action of the strip that replaces a minimized pane. */
   restore?: { label: string; onRestore: () => void };
 }
 

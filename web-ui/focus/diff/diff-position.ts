@@ -3,8 +3,8 @@ import type { LineChange } from "../../shell/diff/line-changes.js";
 import type { ShownDiff } from "./shown-diff.js";
 
 /**
- * The line at the top of a diff. A scroll position in pixels could be another line in the next view, because views
- * estimate their heights.
+ * The line at the top of a diff, to restore the scroll position. A position in pixels could be another line in the next
+ * view, because views estimate their heights.
  */
 export interface DiffPosition {
   line: number;

@@ -86,7 +86,7 @@ export function DiffView(props: DiffViewProps) {
   /** The index of the last hunk that was staged or discarded. The next hunk moves to this index and gets the focus. */
   const focusNext = useRef<number | null>(null);
 
-  /** Runs a step, and then reloads the texts even if it failed. */
+  /** Runs a step, and then reloads the diff even if the step has failed. */
   const act = (label: string, index: number, call: () => Promise<GitOutcome | { ok: true }>) =>
     runOnceAtATime(work, async () => {
       focusNext.current = index;
@@ -119,7 +119,7 @@ export function DiffView(props: DiffViewProps) {
     const change = hunks.changes[index];
     if (!texts?.writable || !change) return;
     const text = hunkText(hunks, change, kind === "stage" ? "apply" : "revert");
-    // Whether the version with these lines has no file at all. Writing an empty text would create an empty file.
+    // Whether the resulting version has no file at all. Writing the empty text would create an empty file instead.
     const isGone = text === "" && !(kind === "stage" ? texts.modifiedExists : texts.originalExists);
     // A deleted file is restored as a whole, so that its line endings and its executable bit come back too.
     if (kind === "discard" && !texts.modifiedExists) {
@@ -251,8 +251,8 @@ export function DiffView(props: DiffViewProps) {
           original={original}
           modified={modified}
           hunks={hunks}
-          // An older file that isn't in the snapshot looks new. Its content isn't the agent's, so the user can't
-          // discard it here.
+          // If the file is older than the snapshot but isn't part of it, its whole content looks new. It isn't the
+          // agent's work, so the user can't discard it here.
           isWritable={texts.writable && !texts.isOlder}
           onHunk={(kind, index) => void runHunk(kind, index)}
           focusNext={focusNext}
@@ -290,7 +290,10 @@ interface DiffBodyProps extends DiffViewProps {
   onShown: (diff: ShownDiff | null) => void;
 }
 
-/** Rebuilds the view only if necessary, because that loses the focus, the selection and the unfolded sections. */
+/**
+ * Shows the diff. Rebuilds the view only if necessary, because that loses the focus, the selection and the unfolded
+ * sections.
+ */
 function DiffBody(props: DiffBodyProps) {
   const { path, compare, locked, review, style, original, modified, hunks, isWritable, focusNext } = props;
   const frame = useRef<HTMLDivElement>(null);

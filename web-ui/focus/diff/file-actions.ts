@@ -35,7 +35,8 @@ export function diffFileActions(compare: DiffKind, state: FileState): FileAction
     return [actions.stage, state.indexId === null ? actions.delete : actions.discard];
   }
   if (compare === "staged") return [actions.unstage];
-  // An older file that isn't in the snapshot looks new. The agent didn't create it, so don't offer to delete it.
+  // A file that is older than the snapshot but isn't part of it looks new. The agent didn't create it, so don't offer
+  // to delete it.
   if (!state.originalExists) return state.modifiedExists && !state.isOlder ? [actions.delete] : [];
   return state.writable && !state.binary && !state.tooLarge ? [actions.restore] : [];
 }

@@ -49,7 +49,7 @@ class Fold extends WidgetType {
     button.textContent = counted(this.lines, "unchanged line");
     button.addEventListener("click", () => {
       view.dispatch({ effects: unfold.of(this.from) });
-      // The button is gone. Without this, the next Tab would start at the top of the page.
+      // Focus the text, because the clicked button is gone. Otherwise the next Tab would start at the top of the page.
       view.focus();
     });
     return button;

@@ -53,8 +53,8 @@ class EmptyBlock extends WidgetType {
 
 /**
  * Keeps unchanged lines next to each other. Comments and buttons in the new text push down the lines below them, but
- * the library only aligns both texts after the next change. So the old text gets a gap of the same height. Use this in
- * the editor of the new text.
+ * the library only aligns both texts after the next change. So this adds a gap of the same height to the old text. Use
+ * it in the editor of the new text.
  */
 export function keepLevel(changes: readonly LineChange[], oldText: () => EditorView): Extension {
   let last = "";

@@ -159,7 +159,7 @@ const look = EditorView.baseTheme({
   ".cm-claude-ago": { marginLeft: "2em", color: "var(--text-color-faint)", fontSize: "0.85em" },
 });
 
-/** Shows what others change in the text, most of all the agent. */
+/** Marks changes that were made outside of the editor, most of all those of the agent. */
 export const claudeChangeMarks: Extension = [flash, turn, claudeAgeTicker, look];
 
 const flashTimers = new WeakMap<EditorView, ReturnType<typeof setTimeout>>();
@@ -180,8 +180,8 @@ function markChanges(
 }
 
 /**
- * Changes the editor's text to a text from outside, with the smallest possible edits. Undo skips them. Returns null if
- * the text is the same.
+ * Replaces the editor's text with a text from outside, such as a new version on the disk. Makes the smallest possible
+ * edits, which Undo skips. Returns null if the text is the same.
  */
 export function applyExternal(
   view: EditorView,

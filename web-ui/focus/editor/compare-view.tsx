@@ -18,7 +18,7 @@ export const foldsByKeys: Extension = [
       const isFold = target instanceof HTMLElement && target.matches(".cm-collapsedLines");
       if (!isFold || (event.key !== "Enter" && event.key !== " ")) return false;
       target.click();
-      // The fold is gone. Without this, the next Tab would start at the top of the page.
+      // Focus the text, because the clicked fold is gone. Otherwise the next Tab would start at the top of the page.
       view.focus();
       return true;
     },

@@ -113,8 +113,8 @@ class ReviewCommentWidget extends WidgetType {
     const { id, startLine, endLine, body, suggestion, status, by } = this.comment;
     const { onApply, onEdit, onDelete } = this.handlers;
     const range = endLine > startLine ? `Lines ${startLine}-${endLine}` : `Line ${startLine}`;
-    // The frame has padding instead of a margin. The editor ignores margins when it measures a block, and would then
-    // confuse the lines below it.
+    // The frame has padding instead of a margin, because the editor ignores margins when it measures a block. A click
+    // below the block would then reach the wrong line.
     const frame = element("div", "cm-review-frame", "");
     const block = document.createElement("div");
     block.className = "cm-review-comment";

@@ -28,7 +28,7 @@ const newEntries = {
   },
 };
 
-/** Asks for a name and creates the entry. Returns its path. */
+/** Asks for a name and creates the entry. Returns its path. Null if the user cancels. */
 export async function createEntry(
   sessionId: string,
   kind: "file" | "dir",
@@ -41,7 +41,7 @@ export async function createEntry(
   return name === null ? null : joinPath(folder, name);
 }
 
-/** Asks for the new name. Returns the new path. */
+/** Asks for the new name and renames the entry. Returns the new path. Null if the user cancels or keeps the name. */
 export async function renameEntry(sessionId: string, { name, path, kind }: Entry): Promise<string | null> {
   const options = {
     title: "Rename",
@@ -93,7 +93,7 @@ export async function copyPath({ path }: Entry): Promise<void> {
   }
 }
 
-/** Asks for a name. If it is refused, it stays in the field. */
+/** Asks for a name. If the name is refused, the dialog stays open and shows why. */
 function askName(
   question: string,
   options: Pick<PromptOptions, "title" | "initialValue" | "selectedLength" | "confirmLabel">,

@@ -14,7 +14,7 @@ function load(): void {
   isAskedFor = true;
   import("./icons/icon-theme.js").then(
     (loaded) => theme.change({ loaded }),
-    // Don't report this, because the name next to the icon is enough. The next icon tries again.
+    // Don't report a failure, because the name next to the icon is enough. The next icon tries again.
     () => {
       isAskedFor = false;
     },

@@ -88,7 +88,7 @@ export function NoteLine({ depth, children }: { depth: number; children: ReactNo
   );
 }
 
-/** Undefined for a moment after a folder was opened. */
+/** The request for a folder's entries. Undefined for a moment after the folder was opened. */
 type FolderQuery = Parameters<typeof useReadFailure>[0] | undefined;
 
 const NOT_ASKED = { status: "pending", error: null, errorUpdateCount: 0 } as const;

@@ -2,7 +2,7 @@ import { useState } from "react";
 import { rpc } from "../../kit/rpc.js";
 import { type Listing, treeRows } from "./tree-rows.js";
 
-/** Reads each open folder separately, and only while it is visible. */
+/** Returns the rows of the file tree, and the request for each open folder. Only reads folders that are visible. */
 export function useFolderTree(sessionId: string, open: ReadonlySet<string>) {
   const [folders, setFolders] = useState<readonly string[]>([""]);
   const reads = rpc.useQueries((read) =>

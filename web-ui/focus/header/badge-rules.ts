@@ -30,7 +30,10 @@ export interface HeaderBadge {
   tone: Tone;
 }
 
-/** Shows which GitHub account is signed in. Warns if git can't log in to the folder's remote. */
+/**
+ * Returns a badge with the GitHub account that is signed in. The badge warns if git can't log in to the folder's
+ * remote.
+ */
 export function githubBadge(state: GithubState): Omit<HeaderBadge, "tone"> & { tone: "ok" | "warn" | "off" } {
   const { user, remote, repo, installed, isSilent, httpsHelper } = state;
   if (isSilent) return { tone: "off", label: "no answer", title: "GitHub did not answer." };
@@ -131,7 +134,7 @@ export function branchBadge(
   );
 }
 
-/** Returns null before the agent's first answer. */
+/** Returns a badge with the session's tokens and costs. Null before the agent's first answer. */
 export function usageBadge(usage: Usage | null): Omit<HeaderBadge, "tone"> | null {
   if (!usage || usage.messages === 0) return null;
   const { inputTokens, cacheReadTokens, cacheCreationTokens, outputTokens, costUsd } = usage;

@@ -6,7 +6,9 @@ import { branchBadge, githubBadge } from "./badge-rules.js";
 
 const GITHUB_FRESH_MS = 60_000;
 const PULL_REQUEST_POLL_MS = 60_000;
-/** A badge has no room for an error, so it isn't shown until there is a response. */
+/**
+ * The options for the badges' requests. A badge has no room for an error, so it isn't shown until there is a response.
+ */
 const QUIET = { retry: false, refetchOnWindowFocus: true } as const;
 
 const githubTones = { ok: "running", warn: "warn", off: "neutral" } as const;

@@ -19,7 +19,10 @@ const WITHOUT_LOG = "Deleting abandons the card in its current column. Complete 
 const TIME_GOES =
   " The unlogged time is deleted either way, since Teamwork isn't connected (Settings → Connections → Integrations).";
 
-/** Contains the full name, because tiles truncate it, and the names of copies only differ at the end. */
+/**
+ * Returns the dialog's title. It contains the full name, because tiles truncate it, and the names of copies only differ
+ * at the end.
+ */
 function questionFor(row: SessionRow | undefined): string {
   if (!row) return "Delete session?";
   const name = `"${row.name || "Untitled session"}"`;
@@ -37,7 +40,7 @@ export function DeleteSessionDialog({ sessionId, row, onClose }: DeleteSessionDi
   const { complete, isCompleting } = useCompleteTrackedCard(sessionId);
   const isEnding = useIsUnderWay(`end ${sessionId}`);
   const isBusy = isCompleting || isEnding;
-  // Undefined until we know, or if we can't find out.
+  // Whether time can be logged in Teamwork. Undefined until we know, or if we can't find out.
   const canLog = rpc.teamwork.isConfigured.useQuery().data?.configured;
   const unlogged = row && row.unloggedMs > 0 ? formatElapsed(row.unloggedMs) : null;
   const discard = () => {
@@ -65,8 +68,8 @@ export function DeleteSessionDialog({ sessionId, row, onClose }: DeleteSessionDi
     if (!done) return;
     onClose();
     await done.time;
-    // If nothing can be logged, the dialog has already warned that the time will be lost. Otherwise a session with
-    // unlogged time is kept.
+    // Keep the session if it still has unlogged time. Without Teamwork, delete it anyway, because the dialog has warned
+    // that the time will be lost.
     const isKept = canLog !== false && (await hasHoursLeft(sessionId).catch(() => true));
     if (!isKept) await discardSession(sessionId);
     else showToast(KEPT, "info");

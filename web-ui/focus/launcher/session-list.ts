@@ -3,7 +3,7 @@ import { pageCache } from "../../shell/page-cache.js";
 
 const POLL_MS = 5_000;
 const STATES_POLL_MS = 30_000;
-/** The states of further sessions aren't shown, because the server reads a folder and asks GitHub for each session. */
+/** Only this many sessions show their state, because the server reads a folder and asks GitHub for each of them. */
 const MAX_STATES = 12;
 const PROJECTS_FRESH_MS = 60_000;
 const TEMPLATES_FRESH_MS = 30_000;

@@ -25,7 +25,7 @@ export interface TileAction {
 
 interface SessionTileProps {
   row: SessionRow;
-  /** Only known for the first sessions of the list. */
+  /** What the agent is doing, and its branch. Only known for the first sessions of the list. */
   state: RpcOutputs["focus"]["cardStates"][number] | undefined;
   actions: readonly TileAction[];
   onOpen: () => void;
@@ -78,7 +78,7 @@ export function SessionTile({ row, state, actions, onOpen, play }: SessionTilePr
           </span>
           {play}
         </div>
-        {/* On the picture. In a narrow tile, these labels are below it, because they would cover the folder's name. */}
+        {/* In a narrow tile, these labels are below the picture, because they would cover the folder's name. */}
         <div className="pointer-events-none absolute inset-0 flex flex-wrap content-between items-end justify-between gap-1 p-2 @max-[10rem]:static @max-[10rem]:p-0">
           <span className="flex min-h-5 w-full flex-wrap gap-1 @max-[10rem]:min-h-0">
             {badge && (

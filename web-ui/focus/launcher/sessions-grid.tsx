@@ -68,7 +68,7 @@ export function SessionsGrid({ onOpen, onNew, isCreating, cameFrom }: SessionsGr
   };
   const share = async (row: SessionRow) => {
     try {
-      // Store the setup first, because the dialog shows what the server would share.
+      // Store the latest changes of the setup first, because the dialog shows what the server would share.
       await storeSetup(row.id);
       setShared(row);
     } catch (error) {

@@ -15,7 +15,7 @@ interface ShareTemplateDialogProps {
 }
 
 export function ShareTemplateDialog({ sessionId, name, onClose }: ShareTemplateDialogProps) {
-  // Never from the cache, because it shows what would leave this computer.
+  // Don't use the cache, because the dialog must show exactly what would leave this computer.
   const preview = rpc.focus.sharedTemplates.preview.useQuery({ sessionId }, { gcTime: 0 });
   const { data } = preview;
   const share = useAction(rpc.focus.sharedTemplates.share, {

@@ -28,7 +28,7 @@ export async function duplicateSession(sessionId: string): Promise<string | null
 
 /**
  * Creates a session from a template and starts its agent. Returns the session's id, even if the agent could not be
- * started.
+ * started. Null if no session was created.
  */
 export function spawnFromTemplate(templateId: string): Promise<string | null> {
   return runOnceAtATime(SPAWNING + templateId, async () => {

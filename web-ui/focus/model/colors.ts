@@ -34,12 +34,12 @@ export const sessionColors: readonly FocusColor[] = [
   "cyan",
 ];
 
-/** For dots and swatches, and for round marks that hold a letter. */
+/** Returns the classes for dots, swatches and round marks that contain a letter. */
 export function colorFill(color: FocusColor | null | undefined): string {
   return color ? `${fills[color]} text-[#15171d]` : "bg-muted text-bg";
 }
 
-/** For large areas. */
+/** Returns the class for the background of large areas. */
 export function colorTint(color: FocusColor | null | undefined): string {
   return color ? tints[color] : "bg-surface-2";
 }

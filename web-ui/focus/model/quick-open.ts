@@ -42,7 +42,10 @@ function best(hits: readonly Scored[], limit: number): Scored[] {
     .slice(0, limit);
 }
 
-/** Returns null if the path doesn't contain the characters in this order. The query must be in lower case. */
+/**
+ * Returns how well a path matches the query. Null if it doesn't contain the query's characters in this order. The query
+ * must be in lower case.
+ */
 export function scoreOf(query: string, path: string): number | null {
   const text = path.toLowerCase();
   const inName = matchScore(query, text, text.lastIndexOf("/") + 1);

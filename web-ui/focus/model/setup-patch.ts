@@ -2,7 +2,7 @@ import type { FocusSession, FocusSetupPatch } from "../../../common/records/focu
 
 /**
  * Returns the record with changes that are still being saved. Null removes a field. The working folder stays the old
- * one until the change is stored, because the server still answers requests for that one.
+ * one until the change is stored, because the server still answers requests for the old folder.
  */
 export function withChanges(session: FocusSession, patches: readonly FocusSetupPatch[]): FocusSession {
   if (patches.length === 0) return session;

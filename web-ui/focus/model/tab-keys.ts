@@ -7,7 +7,7 @@ export type EditorTab =
   | { kind: "commit"; hash: string }
   | { kind: "preview"; url: string };
 
-/** No path contains this character. */
+/** Separates the parts of a key, because no path contains this character. */
 const SEPARATOR = "\0";
 const DIFF_KINDS: readonly DiffKind[] = ["unstaged", "staged", "turn", "session", "branch", "turnAt"];
 
@@ -65,7 +65,7 @@ export function fileNameOf(path: string): string {
   return path.slice(path.lastIndexOf("/") + 1);
 }
 
-/** Returns an empty text for a file in the top folder. */
+/** Returns the folder of a path. Empty for a file in the top folder. */
 export function folderOf(path: string): string {
   return path.slice(0, Math.max(0, path.lastIndexOf("/")));
 }

@@ -27,7 +27,10 @@ export function cardTop(rowTop: number, cardHeight: number, windowHeight: number
   return room <= MARGIN_PX ? MARGIN_PX : Math.min(Math.max(rowTop, MARGIN_PX), room);
 }
 
-/** Manages which row's card is open. A card that opens on hover closes when the pointer leaves it. */
+/**
+ * Returns which row's card is open, and the handlers that open and close it. A card that opens on hover closes when the
+ * pointer leaves it.
+ */
 export function useHoverCard() {
   const [open, setOpen] = useState<{ id: string; isHeld: boolean } | null>(null);
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
@@ -59,7 +62,7 @@ export function useHoverCard() {
       onMouseLeave: leave,
       onClick: (event: { detail: number }) => {
         keep();
-        // `detail` is 0 if a key caused the click.
+        // `detail` is 0 if a key caused the click. The card then stays open, as it does if it covers the panel.
         setOpen({ id, isHeld: event.detail === 0 || !hasRoomBeside() });
       },
     }),
@@ -123,7 +126,7 @@ export function HoverCard(props: HoverCardProps) {
   );
 }
 
-/** Keeps the card next to its row while the list changes or the card grows. */
+/** Returns the position of the card, which stays next to its row while the list changes or the card grows. */
 function useCardPosition(
   rowId: string,
   card: RefObject<HTMLElement | null>,

@@ -93,7 +93,7 @@ export function railPanels(around: RailSurroundings): RailPanel[] {
   ];
 }
 
-/** Prompts can't be sent to a shell, so they go to the agent instead. */
+/** Returns who gets a saved prompt: the open side chat, or else the agent, because prompts can't be sent to a shell. */
 function targetOf({ children }: FocusSession, target: ConsoleTarget): InjectionTarget {
   const child = children.find(({ id }) => id === target);
   return child ? { kind: "child", childId: child.id } : { kind: "main" };

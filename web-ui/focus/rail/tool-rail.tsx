@@ -35,7 +35,7 @@ export function ToolRail({ panels }: { panels: readonly RailPanel[] }) {
   const open = panels.find(({ key }) => key === openKey);
   const isOpen = open !== undefined;
   useEffect(() => writeOpenPanel(openKey), [openKey]);
-  // Elements that float next to the rail need its width.
+  // Set the rail's width as a CSS variable, because other elements are placed next to the rail.
   useLayoutEffect(() => {
     const { style } = document.documentElement;
     if (isOpen) style.setProperty(WIDTH_VARIABLE, `${width}px`);
@@ -44,7 +44,7 @@ export function ToolRail({ panels }: { panels: readonly RailPanel[] }) {
 
   const openPanel = (key: string) => {
     followFocus(() => setOpenKey(key), `[data-tour="rail-${key || openKey}-icon"]`);
-    // The focus may still be on the icon, but the user wants to type into the search field.
+    // Move the focus from the icon to the search field, because the user wants to type there.
     const isSearch = panels.find((panel) => panel.key === key)?.isSearch;
     if (isSearch) document.querySelector<HTMLElement>("[data-rail-panel] input")?.focus();
   };

@@ -39,13 +39,16 @@ export function notifyTurnChange(kind: Attention, name: string, onNeedsYou: () =
       if (kind === "needs-you") onNeedsYou();
     };
   } catch {
-    // Some browsers offer notifications and then refuse them. The window's title changes anyway.
+    // Ignore this, because some browsers offer notifications and then refuse them. The window's title changes anyway.
   }
 }
 
 const isInSight = () => !document.hidden && document.hasFocus();
 
-/** Notifies a user who is looking elsewhere, with a notification and the window's title. */
+/**
+ * If the agent finishes or needs the user while they are looking elsewhere, shows a notification and changes the
+ * window's title.
+ */
 export function useTurnNotifications(
   name: string,
   turn: FocusTurnState,

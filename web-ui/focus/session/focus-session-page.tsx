@@ -93,8 +93,8 @@ function OpenSession({ session, state, onExit }: OpenSessionProps) {
   const [layout, setLayout] = useState(() => firstFocusLayout(window.innerWidth));
   useEffect(() => onFocusWidth((change) => setLayout((before) => ({ ...before, ...change }))), []);
   const [isSetupOpen, setSetupOpen] = useState(() => isNew(session));
-  // The setup drawer has everything for a first start. It would half cover the same controls on the page, so they are
-  // hidden.
+  // Whether the setup drawer is open for a first start. The page then hides its own controls for that, which the drawer
+  // would half cover.
   const isFirstSetup = isSetupOpen && isUnstarted(session) && state.startFailure === null;
   const [isPromptOpen, setPromptOpen] = useState(false);
   const [hasEnded, setEnded] = useState(false);
@@ -128,7 +128,8 @@ function OpenSession({ session, state, onExit }: OpenSessionProps) {
     if (!layout.consoleSplit) setTarget("__shell__");
     shells.select(shells.get().selected);
   });
-  // If the agent was started from another window, the setup stays open, because the user may be typing in it.
+  // Only close the setup after a start from this window. After a start from another window, the user may still be
+  // typing in it.
   useAgentStarts(sessionId, () => setSetupOpen(false));
   const end = async () => {
     if (!(await shells.confirmEnd())) return;
@@ -270,7 +271,7 @@ function reviewTargetOf({ children }: FocusSession, target: ConsoleTarget): Revi
   return child ? { kind: "child", childId: child.id, label: childLabel(child, index) } : { kind: "main" };
 }
 
-/** Asks first, because the session itself becomes the template, and its conversation can't be resumed any more. */
+/** Turns the session into a template. Asks first if it has a conversation, because that can't be resumed any more. */
 async function turnIntoTemplate({ id, claudeSessionId }: FocusSession): Promise<void> {
   const isSure =
     !claudeSessionId ||

@@ -15,8 +15,8 @@ import { discardSession, saveSession } from "./session-actions.js";
 import { howToLeave } from "./unsaved-session.js";
 
 /**
- * Returns to the list of sessions. A blank session is deleted. If there are unsaved files, or the session isn't saved,
- * the user has to decide first: `question` is the dialog for that.
+ * Returns `leave`, which goes back to the list of sessions and deletes a blank session. If there are unsaved files, or
+ * the session isn't saved, the user has to decide first: `question` is the dialog for that.
  */
 export function useLeaving(
   session: FocusSession | null,

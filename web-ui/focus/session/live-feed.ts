@@ -15,8 +15,8 @@ export interface LiveState {
 }
 
 /**
- * The server refuses the feed while the folder is missing, so we have to try again. An interrupted connection is
- * restored automatically.
+ * How long to wait before subscribing again, because the server refuses the feed while the folder is missing. An
+ * interrupted connection is restored automatically.
  */
 const RETRY_MS = 5_000;
 const AT_REST: LiveState = { turn: "none", locked: false, paths: new Set() };
@@ -59,7 +59,7 @@ class LiveFeed extends KeptState<LiveState> {
   private start(): void {
     this.count += 1;
     const { sessionId, count } = this;
-    // Events can still arrive after their subscription was cancelled.
+    // Ignore events that arrive after their subscription was cancelled.
     const isCurrent = () => count === this.count;
     this.subscription = server.focus.events.subscribe(
       { sessionId },
@@ -128,7 +128,7 @@ class LiveFeed extends KeptState<LiveState> {
   }
 }
 
-/** By session id. They are kept until the page is reloaded. */
+/** The feed of each session, by its id. Kept until the page is reloaded. */
 const feeds = new Map<string, LiveFeed>();
 
 function feedOf(sessionId: string): LiveFeed {
@@ -148,7 +148,7 @@ export function onLiveEvent(sessionId: string, listener: (event: FocusLiveEvent)
   return feedOf(sessionId).listen(listener);
 }
 
-/** Must be called by the session's page, with the folder that it shows. */
+/** Tells the session's feed which folder the page shows, because the feed must subscribe again for another folder. */
 export function useLiveFolder(sessionId: string, folder: string): void {
   useEffect(() => feedOf(sessionId).follow(folder), [sessionId, folder]);
 }

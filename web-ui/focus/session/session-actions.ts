@@ -28,7 +28,7 @@ async function act(name: string, work: () => Promise<unknown>): Promise<boolean>
 
 const refresh = (sessionId: string) =>
   Promise.all([
-    // A start recreates a lost worktree.
+    // Check again whether the worktree is lost, because starting the agent recreates it.
     pageCache.focus.lostWorktree.invalidate({ sessionId }),
     pageCache.focus.get.invalidate({ sessionId }),
     pageCache.focus.conversations.invalidate({ sessionId }),
@@ -43,7 +43,7 @@ export function useAgentStarts(sessionId: string, onStarted: () => void): void {
   useEffect(() => starts.add((started) => tell(started)), []);
 }
 
-/** `conversation` is the one to resume. Defaults to the last one. */
+/** Starts the session's agent. `conversation` is the conversation to resume, and defaults to the last one. */
 export function spawnAgent(
   sessionId: string,
   mode: "fresh" | "resume",

@@ -7,7 +7,10 @@ export interface SessionState extends Omit<RpcOutputs["focus"]["get"], "session"
   session: FocusSession;
 }
 
-/** The same key as for a plain query, so that `pageCache.focus.get.invalidate({ sessionId })` reloads this one. */
+/**
+ * Returns the cache key of a session's state. It equals the key of a plain query, so that
+ * `pageCache.focus.get.invalidate({ sessionId })` reloads the state.
+ */
 export function sessionKey(sessionId: string) {
   return getQueryKey(rpc.focus.get, { sessionId }, "query");
 }

@@ -10,7 +10,7 @@ import { useSetupChanges } from "./setup-changes.js";
 
 const POLL_MS = 2000;
 
-/** Only loads a record that has changed, because it can be as large as fifty long clips. */
+/** Reads a session's state. Only loads the record if it has changed, because it can be as large as fifty long clips. */
 async function readSession(sessionId: string, signal: AbortSignal): Promise<SessionState> {
   const last = lastReadSession(sessionId);
   const answer = await server.focus.get.query(
@@ -71,7 +71,10 @@ function isGone(error: unknown): boolean {
   return refusalCode(error) === "NOT_FOUND";
 }
 
-/** Separate from the rest, because the usage changes all the time while the agent is working. */
+/**
+ * Returns the session's tokens and costs. They change all the time, so this is separate from `useFocusSession`, which
+ * renders the whole page.
+ */
 export function useSessionUsage(sessionId: string): SessionState["usage"] {
   return useSessionQuery(sessionId, usageOf).data ?? null;
 }

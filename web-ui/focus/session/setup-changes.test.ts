@@ -18,7 +18,7 @@ beforeEach(() => {
   answerCalls({
     "focus.updateSetup": async ({ sessionId, patch }: Update) => {
       sent.push(patch);
-      // If the other changes didn't wait for the first one, they would overtake it.
+      // Delay the first change. If the other changes didn't wait for it, they would overtake it.
       await new Promise((done) => setTimeout(done, sent.length === 1 ? 20 : 0));
       const reason = refuse(patch);
       if (reason) throw new Error(reason);

@@ -13,7 +13,7 @@ export interface TypedText {
   leave(): void;
   /** Resolves when everything typed is stored. Throws the server's message if the text is refused, on each call. */
   store(): Promise<void>;
-  /** Called while the page closes, so no response will arrive. */
+  /** Sends unsaved text while the page closes. No response will arrive. */
   sendLastWords(): void;
 }
 
@@ -67,7 +67,7 @@ class SetupChanges extends KeptState<{ patches: readonly FocusSetupPatch[] }> {
   }
 }
 
-/** By session id. They are kept until the page is reloaded. */
+/** The changes of each session, by its id. Kept until the page is reloaded. */
 const sessions = new Map<string, SetupChanges>();
 
 function changesOf(sessionId: string): SetupChanges {
@@ -80,7 +80,9 @@ export function useSetupChanges(sessionId: string): readonly FocusSetupPatch[] {
   return useKeptState(changesOf(sessionId), ({ patches }) => patches);
 }
 
-/** Changes the setup, which the page shows at once. Throws if the server refuses, which reverts only this change. */
+/**
+ * Changes the setup. The page shows the change at once. If the server refuses it, reverts only this change and throws.
+ */
 export function changeSetup(
   sessionId: string,
   patch: FocusSetupPatch,
@@ -103,14 +105,14 @@ export function storeSetup(sessionId: string): Promise<void> {
 }
 
 /**
- * The text stays registered until the page is reloaded, because the server can still refuse it after its field has
- * disappeared.
+ * Makes `storeSetup` wait for a field's text. The text stays registered until the page is reloaded, because the server
+ * can still refuse it after its field has disappeared.
  */
 export function registerTypedText(sessionId: string, text: TypedText): void {
   changesOf(sessionId).typed.add(text);
 }
 
-/** Called when the form is locked while the user is typing, because browsers don't fire a blur event then. */
+/** Saves what the user is typing. Call this when the form is locked, because browsers don't fire a blur event then. */
 export function leaveTypedTexts(sessionId: string): void {
   for (const text of changesOf(sessionId).typed) text.leave();
 }

@@ -15,7 +15,8 @@ export function useWorkSigns(sessionId: string, isCounting: boolean): void {
       if (performance.now() - toldAt < EVERY_MS) return;
       toldAt = performance.now();
       server.focus.noteUser.mutate({ sessionId }, byItself).catch(() => {
-        // The next event after a minute is reported again, and a gap this short counts as work.
+        // Don't try again, because the next event after a minute is reported too, and such a short gap still counts as
+        // work.
       });
     };
     for (const sign of SIGNS) window.addEventListener(sign, tell, { capture: true, passive: true });

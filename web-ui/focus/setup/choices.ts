@@ -33,7 +33,7 @@ export function subagentModelChoices(stored = ""): readonly Choice[] {
 
 export const efforts: readonly FocusEffort[] = ["low", "medium", "high", "xhigh", "max"];
 
-/** Null for the user's global setting. */
+/** Returns the effort that the user chose. Null for the user's global setting. */
 export function effortOf(choice: string): FocusEffort | null {
   return efforts.find((effort) => effort === choice) ?? null;
 }

@@ -9,7 +9,7 @@ import { sendOnClose } from "../../shell/send-on-close.js";
 import { chooseSetup } from "../session/setup-changes.js";
 import { keptText, useSetupText } from "./typed-texts.js";
 
-/** Where Claude's own settings come from, and whether it asks for permission. */
+/** Lets the user choose the folders that Claude's own settings come from, and whether Claude asks for permission. */
 export function ClaudeFolders({ session }: { session: FocusSession }) {
   const { id, dangerouslySkipPermissions } = session;
   const global = useGlobalFolder(id);
@@ -41,7 +41,8 @@ export function ClaudeFolders({ session }: { session: FocusSession }) {
 }
 
 /**
- * This folder belongs to no session, but the next start reads it. So a start of this session waits until it is saved.
+ * Returns the text in the global folder's field. The folder belongs to no session, but each start reads it. So starting
+ * this session waits until the folder is saved.
  */
 function useGlobalFolder(sessionId: string) {
   const stored = rpc.config.get.useQuery().data?.claudeBaseDir ?? "";

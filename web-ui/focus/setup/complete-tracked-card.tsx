@@ -38,8 +38,8 @@ export function useCompleteTrackedCard(sessionId: string) {
 
 async function completeTrackedCard(sessionId: string): Promise<CompletedCard | null> {
   try {
-    // Read the time first, because completing the card removes it from the session, while the session's timer
-    // continues.
+    // Read the card and its time first. Completing the card removes it from the session, and the time after that no
+    // longer belongs to the card.
     const time = await timeToLog(sessionId);
     if (!time) {
       showToast("No tracked card to complete — it may already be unlinked.", "error");

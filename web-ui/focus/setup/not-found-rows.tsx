@@ -1,7 +1,7 @@
 import { TickRow } from "./tick-row.js";
 
 interface NotFoundRowsProps {
-  /** Selected earlier, or by the template that the session was created from. */
+  /** The entries that were selected earlier, or by the template that the session was created from. */
   names: readonly string[];
   onRemove: (name: string) => void;
 }

@@ -5,7 +5,7 @@ import { StartButtons, type StartButtonsProps } from "./start-buttons.js";
 import { ToldFirst } from "./told-first.js";
 
 interface NotRunningPanelProps extends StartButtonsProps {
-  /** What Claude printed when it ended during its start. Null if it didn't. */
+  /** What Claude printed if it ended during its last start. Null otherwise. */
   startFailure: string | null;
   onEditSetup: () => void;
 }

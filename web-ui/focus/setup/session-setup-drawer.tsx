@@ -17,7 +17,10 @@ interface SessionSetupDrawerProps extends StartButtonsProps {
   onClose: () => void;
 }
 
-/** Leaves the tools visible. If no panel is open, the rail has no width variable and is 2.75rem wide. */
+/**
+ * The distance from the right edge that leaves the tools visible. If no panel is open, the rail has no width variable
+ * and is 2.75rem wide.
+ */
 const BESIDE_TOOLS = "clamp(0px, 100% - 20rem, var(--focus-rail-width, 2.75rem))";
 
 /** Covers the session's page, but not its tools if there is enough room. */
@@ -75,7 +78,7 @@ export function SessionSetupDrawer({ running, onClose, ...start }: SessionSetupD
       >
         <SessionSetupForm key={id} session={session} chosen={tab} onChoose={setTab} />
       </fieldset>
-      {/* The drawer may cover the panel that also has these buttons. */}
+      {/* Repeat the start buttons here, because the drawer may cover the panel that also has them. */}
       {!running && startAction(session, canResume) !== "hidden" && (
         <footer className="flex shrink-0 flex-wrap items-center justify-end gap-2 border-t border-hairline px-4 py-2.5">
           {session.runtime === "claude" && <ToldFirst session={session} />}

@@ -19,10 +19,13 @@ interface SessionSetupFormProps {
   onChoose: (tab: SetupTab) => void;
 }
 
-/** Stores every change at once. Changes take effect when the agent is started the next time. */
+/**
+ * Stores a choice at once, and a text when its field loses the focus. Changes take effect when the agent is started the
+ * next time.
+ */
 export function SessionSetupForm({ session, chosen, onChoose }: SessionSetupFormProps) {
   const [openGroups, setOpenGroups] = useState<ReadonlySet<string>>(new Set());
-  // A local model has neither skills nor MCP servers.
+  // Only show the general tab for a local model, because it has neither skills nor MCP servers.
   const isClaude = session.runtime === "claude";
   const tab = isClaude ? chosen : "general";
   return (

@@ -14,7 +14,7 @@ export interface StartButtonsProps {
 const NO_FOLDER = "Choose a working project directory first";
 
 interface PlacedStartButtonsProps extends StartButtonsProps {
-  /** Moves the focus to the field for the missing folder, if that is nearby. */
+  /** Moves the focus to the field for the missing folder. Only set in the setup drawer, which has that field. */
   onChooseFolder?: () => void;
 }
 

@@ -13,7 +13,7 @@ interface KeptTextRules extends SavedTextsRules {
 
 /**
  * Returns what the user has typed into a field of a session's setup. It is kept until the server has stored it, even if
- * the field disappears. Calls that read the stored record wait for that.
+ * the field disappears. `storeSetup` waits for that.
  */
 export function keptText(sessionId: string, field: string, { sendLast, ...rules }: KeptTextRules): SavedText {
   return texts.textOf(`${sessionId}/${field}`, { isSentLast: true, ...rules }, (text) =>

@@ -1,8 +1,8 @@
 import type { Box } from "./place-tour-card.js";
 
 /**
- * Darkens everything except the highlighted element, and blocks clicks on the rest. If no element is highlighted,
- * clicks aren't blocked.
+ * Darkens everything except the highlighted element, and blocks clicks outside of it. If no element is highlighted,
+ * darkens the whole page without blocking clicks.
  */
 export function Dim({ spotlight }: { spotlight: Box | null }) {
   if (!spotlight)

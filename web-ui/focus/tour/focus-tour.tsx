@@ -87,7 +87,7 @@ function OpenTour({ sessions, sessionId, onCreate, ...rest }: Omit<FocusTourProp
     };
   }, []);
 
-  // If a step asks for a text, its field gets the focus, but it appears a moment later than the step. If the focus
+  // If a step asks for a text, move the focus to its field, which appears a moment later than the step. If the focus
   // stayed on "Next", typing a space would skip the step.
   const isAsking = step?.gate === "named" || step?.gate === "folder";
   const isAskedFieldThere = isAsking && place.spotlight !== null;

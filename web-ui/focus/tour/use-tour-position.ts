@@ -12,8 +12,8 @@ export function anchorElement(anchor: string | undefined): HTMLElement | null {
 }
 
 /**
- * Updates the positions on every frame, because the element may appear late, move with its panel, or disappear with its
- * tab.
+ * Returns the positions of the tour's card and of the highlighted area. Updates them on every frame, because the
+ * element may appear late, move with its panel, or disappear with its tab.
  */
 export function useTourPosition(
   anchor: string | undefined,

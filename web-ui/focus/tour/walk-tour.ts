@@ -1,8 +1,8 @@
 import { tabStops } from "../../kit/hold-tab.js";
 
 /**
- * Moves the focus between the tour's card and the highlighted element when the user presses Tab. They are far apart in
- * the page, and nothing else can be used during the tour. Dialogs and lists that the element opens handle Tab
+ * When the user presses Tab, moves the focus between the tour's card and the highlighted element, because they are far
+ * apart in the page and nothing else can be used during the tour. Dialogs and lists that the element opens handle Tab
  * themselves.
  */
 export function walkTour(event: KeyboardEvent, card: HTMLElement | null, lit: HTMLElement | null): void {

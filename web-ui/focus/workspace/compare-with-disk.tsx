@@ -13,7 +13,10 @@ export interface DiskComparison {
   language: string | null;
 }
 
-/** Reads both versions of a file. Returns null if they can't be compared. Shows the error if the file can't be read. */
+/**
+ * Returns a file's text on the disk and in the editor. Null if they can't be compared. Shows the error if the file
+ * can't be read.
+ */
 export async function readComparison(
   sessionId: string,
   path: string,

@@ -119,7 +119,7 @@ const followTexts: Record<FollowMode, { label: string; title: string; dot: strin
   },
 };
 
-/** A click on this button doesn't pause following the agent. */
+/** Selects the button that switches following the agent on and off. A click on it doesn't pause following. */
 export const FOLLOW_BUTTON = "[data-follow]";
 
 export function FollowToggle({ mode, onToggle }: { mode: FollowMode; onToggle: () => void }) {

@@ -194,7 +194,8 @@ function useWorkspace({ sessionId, folder, layout, onLayout }: FocusWorkspaceVie
       onLiveEvent(sessionId, workspace.take),
       () => window.removeEventListener("focus", workspace.lookAtAll),
     ];
-    // Read all open files again, because nothing reports changes of files that git ignores.
+    // Read all open files again when the window gets the focus, because nothing reports changes of files that git
+    // ignores.
     window.addEventListener("focus", workspace.lookAtAll);
     return () => {
       for (const end of ends) end();
@@ -232,7 +233,7 @@ function useFolderRefresh(sessionId: string): void {
     );
     const end = onLiveEvent(sessionId, ({ kind }) => {
       if (kind === "hello" || kind === "resync" || kind === "git" || kind === "fs") readAnew.call();
-      // After "hello", the session may have another folder, with other turns.
+      // Also reload the turns after "hello", because the session may have another folder with other turns by then.
       if (kind === "turns" || kind === "hello") void pageCache.focus.turns.list.invalidate({ sessionId });
     });
     return () => {

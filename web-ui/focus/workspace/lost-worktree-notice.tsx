@@ -13,7 +13,7 @@ const LOST_POLL_MS = 2_000;
 
 export type LostWorktree = NonNullable<RpcOutputs["focus"]["lostWorktree"]>;
 
-/** Describes a session's worktree if it was deleted. Null if it exists. */
+/** Describes a session's worktree if it was deleted. Null if it still exists, or if the session has none. */
 export function useLostWorktree(sessionId: string, folder: string): LostWorktree | null {
   const { data } = rpc.focus.lostWorktree.useQuery(
     { sessionId },

@@ -19,7 +19,10 @@ const SANDBOX = [
   "allow-scripts",
 ].join(" ");
 
-/** For this long after a load, the page itself may cause changes, because the site writes its log or its database. */
+/**
+ * For this long after a load, changed files are ignored, because the site itself may be writing its log or its
+ * database.
+ */
 const OWN_CHANGES_MS = 1_000;
 
 /** Shows a page that one of the session's processes serves. */

@@ -26,7 +26,7 @@ function draftName(sessionId: string, { id, path, startLine, endLine }: CommentD
   return `${sessionId} ${id ?? `${path}:${startLine}-${endLine}`}`;
 }
 
-/** Must be called once the comment is stored. */
+/** Deletes the unsaved text of a comment. Call this once the comment is stored. */
 export function forgetTypedComment(sessionId: string, draft: CommentDraft): void {
   typedComments.entryOf(draftName(sessionId, draft)).discard();
 }

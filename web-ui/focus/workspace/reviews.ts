@@ -30,7 +30,10 @@ export function useReviews(
     showToast(`Could not save the comment: ${errorSentence(error)}`, "error");
     void refresh();
   };
-  /** The comment that is being saved. Its dialog stays open until that is done, but the user can leave the screen. */
+  /**
+   * The comment that is being saved. Its unsaved text is deleted after that, even if the user has left the screen by
+   * then.
+   */
   const saved = useRef<CommentDraft>(null);
   const onDone = () => {
     if (saved.current) forgetTypedComment(sessionId, saved.current);

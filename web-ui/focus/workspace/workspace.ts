@@ -41,7 +41,7 @@ interface Surroundings {
   lockedPaths(): ReadonlySet<string>;
   /** Restores the editors if they are minimized. */
   showEditors(): void;
-  /** Whether the focus is in a preview. We get no events for keys and clicks in there. */
+  /** Whether the focus is in a preview, where we get no events for keys and clicks. */
   isInPreview(): boolean;
   /**
    * Call this before a change of tabs that may remove the element with the focus. Returns the function that restores
@@ -92,7 +92,10 @@ export class Workspace extends KeptState<WorkspaceState> implements WorkspaceCon
     if (isOther) this.loadActive();
   }
 
-  /** Also reads a file that is already open, because nothing reports changes of files that git ignores. */
+  /**
+   * Reads the file of the active tab. Also does so if it is already open, because nothing reports changes of files that
+   * git ignores.
+   */
   private loadActive(): void {
     const path = this.activeFile();
     if (path === null) return;
@@ -306,7 +309,7 @@ export class Workspace extends KeptState<WorkspaceState> implements WorkspaceCon
   }
 
   private takeTurn(state: FocusTurnState): void {
-    // Otherwise the marks of the previous turn would come back.
+    // Forget the changes of the previous turn, otherwise their marks would come back.
     this.dropGathered();
     this.changedAt.clear();
     for (const [path, { isAsked }] of this.wishes) if (!isAsked) this.wishes.delete(path);

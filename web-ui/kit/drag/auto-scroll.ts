@@ -1,8 +1,11 @@
-/** When the pointer is closer to an edge than this, the element under it scrolls. */
+/**
+ * During a drag, an element scrolls while the pointer is closer to its edge than this. The distance is shorter in small
+ * elements.
+ */
 const EDGE_PX = 48;
 const FASTEST_PX = 16;
 
-/** Returns how far to scroll in one frame. The closer to the edge, the farther. */
+/** Returns how far to scroll in one frame: farther the closer `position` is to an edge, and negative near the start. */
 export function scrollStep(position: number, start: number, end: number): number {
   const edge = Math.min(EDGE_PX, (end - start) / 4);
   const share = (distance: number) => Math.min(1, Math.max(0, 1 - distance / edge));

@@ -16,7 +16,10 @@ const MOUSE = { activationConstraint: { distance: 5 } };
 /** A finger that moves sooner than this scrolls instead of dragging. */
 const TOUCH = { activationConstraint: { delay: 250, tolerance: 5 } };
 
-/** Turns off the library's announcements, which contain ids. `Announcement` uses names. */
+/**
+ * Turns off the drag library's announcements for screen readers, because they contain ids. `Announcement` uses names
+ * instead.
+ */
 const silence = () => undefined;
 const SILENT = {
   announcements: { onDragStart: silence, onDragOver: silence, onDragEnd: silence, onDragCancel: silence },
@@ -24,11 +27,14 @@ const SILENT = {
   restoreFocus: false,
 };
 
-/** We find the drop position from the element under the pointer, not from the library's measurements. */
+/**
+ * Turns off the library's search for drop targets, because `DragStore` finds the drop position from the element under
+ * the pointer.
+ */
 const noCollisions = () => [];
 
 export interface DragAreaProps extends DragRules {
-  /** Nothing can be dragged, for example while a search hides some of the items. */
+  /** Whether nothing can be dragged, for example because a search hides some of the items. */
   disabled?: boolean;
   children: ReactNode;
 }

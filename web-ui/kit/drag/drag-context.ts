@@ -6,8 +6,8 @@ export interface AreaContextValue {
   store: DragStore;
   isDisabled: boolean;
   /**
-   * The id of the hidden text that explains how to open an item with the keyboard. `hintId` is that of the text about
-   * moving it.
+   * The id of the hidden text that explains how to open an item with the keyboard. `hintId` is the id of the text that
+   * explains how to move one.
    */
   openHintId: string;
   hintId: string;
@@ -29,8 +29,8 @@ export interface ListContextValue {
 export const ListContext = createContext<ListContextValue>({ id: "", kind: "", axis: "vertical" });
 
 /**
- * Returns a part of the drag state. The caller renders again only if this part has changed, which affects two or three
- * of hundreds of items.
+ * Returns a part of the drag state. The caller renders again only if this part has changed. Each step of a drag changes
+ * it for only two or three of hundreds of items.
  */
 export function useDragState<Part extends string | boolean | null>(pick: (state: DragState) => Part): Part {
   const { store } = useContext(AreaContext);

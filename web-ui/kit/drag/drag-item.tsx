@@ -19,7 +19,7 @@ export interface DragItemProps extends HTMLAttributes<HTMLDivElement> {
   id: string;
   /** The item's name for screen readers. */
   label: string;
-  /** The item can't be dragged, but others can be dropped next to it. */
+  /** Whether the user can't drag the item. Other items can still be dropped next to it. */
   disabled?: boolean;
   /**
    * "marked" means that the user can drag the item only by an element with `data-drag-grip`, such as a column's header.
@@ -30,7 +30,8 @@ export interface DragItemProps extends HTMLAttributes<HTMLDivElement> {
 /**
  * An item that can be dragged within its list and to other lists of the same kind. With the keyboard, Space lifts and
  * drops it, the arrow keys move it, and Escape puts it back. The caller handles Enter and clicks. The keys work on the
- * focused element: the item itself if it has a `tabIndex`, or an element inside, where a button needs `data-drag-grip`.
+ * focused element. This is the item itself if it has a `tabIndex`, or an element inside it. A button inside needs
+ * `data-drag-grip` for that.
  */
 export function DragItem({ id, label, disabled, grip = "anywhere", ...rest }: DragItemProps) {
   const { store, isDisabled } = useContext(AreaContext);
@@ -59,7 +60,7 @@ export function DragItem({ id, label, disabled, grip = "anywhere", ...rest }: Dr
     stop?.focus({ preventScroll: true });
   }, [store, id, list.kind]);
 
-  // An item that a poll removes loses the focus without an event, so end its drag here.
+  // If new data from the server removes the focused item, there is no blur event, so end its drag here.
   useEffect(
     () => () => {
       const { dragged, isByKeys } = store.state;
@@ -107,12 +108,12 @@ export function DragItem({ id, label, disabled, grip = "anywhere", ...rest }: Dr
       onKeyDown={onKeyDown}
       onKeyUp={(event) => {
         rest.onKeyUp?.(event);
-        // Otherwise a button would treat the Space that lifted it as a click.
+        // Otherwise a button would treat the Space that lifts or drops the item as a click.
         if (event.key === " " && takesHold(event.target)) event.preventDefault();
       }}
       onBlur={(event) => {
         rest.onBlur?.(event);
-        // If another window takes the focus for a while, the drag goes on.
+        // If the focus only moves to another window, the drag goes on.
         if (isDragged && store.state.isByKeys && document.hasFocus()) store.putBack();
       }}
       className={classNames("relative data-dragged:opacity-50", rest.className)}

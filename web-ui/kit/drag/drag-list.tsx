@@ -3,22 +3,23 @@ import { AreaContext, ListContext, useDragState } from "./drag-context.js";
 import type { Axis } from "./drag-order.js";
 
 export interface DragListProps extends HTMLAttributes<HTMLDivElement> {
-  /** Unique in its area. */
+  /** Unique in its `DragArea`. */
   id: string;
-  /** Accepts only items from lists of the same kind. */
+  /** Items can only be moved between lists of the same kind. */
   kind: string;
   /** The list's name for screen readers. */
   label: string;
   axis?: Axis;
   /**
-   * False if an item from another list gets its position automatically. Then only the list as a whole is highlighted.
+   * Whether the user chooses the position of an item from another list. If not, it gets its position automatically, and
+   * only the list as a whole is highlighted. Defaults to true.
    */
   placesOthers?: boolean;
 }
 
 /**
- * A list of `DragItem`s. They can be dropped anywhere on it, so it may also contain other elements, such as a column's
- * header. It has `data-over` while an item would be dropped in it.
+ * A list of `DragItem`s. They can be dropped anywhere on it, even on other elements that it contains, such as a
+ * column's header. It has `data-over` while an item would be dropped in it.
  */
 export function DragList(props: DragListProps) {
   const { id, kind, label, axis = "vertical", placesOthers = true, ...rest } = props;

@@ -16,14 +16,14 @@ export interface ShownList {
 }
 
 /**
- * Where an item would be dropped. It is given by the neighbours, because an index would become wrong if the list
- * changes during the drag.
+ * Where an item would be dropped. It is described by the item's new neighbours, because an index would become wrong if
+ * the list changed during the drag.
  */
 export interface DropPosition {
   list: string;
-  /** The next item; null at the end of the list. */
+  /** The item before which the dragged one would be placed. Null at the end of the list. */
   before: string | null;
-  /** The previous item; null at the beginning of the list. */
+  /** The item after which the dragged one would be placed. Null at the beginning of the list. */
   after: string | null;
 }
 
@@ -61,7 +61,7 @@ export function isSamePosition(a: DropPosition | null, b: DropPosition | null): 
 
 /**
  * Returns the whole order after a drop, including items that a search hides. The moved item comes directly before
- * `before` or, if that doesn't exist, directly after `after`. Nothing else moves.
+ * `before`. If that doesn't exist, it comes directly after `after`, or at the end. Nothing else moves.
  */
 export function orderAfterDrop(
   order: readonly string[],
@@ -76,9 +76,9 @@ export function orderAfterDrop(
 }
 
 /**
- * Returns the next position in the direction of an arrow key. In a vertical list, up and down also lead on to the lists
- * above and below, while left and right lead to the nearest list beside it, at the same height. In a horizontal list,
- * it is the other way round. Null if there is no further position.
+ * Returns the next drop position in the direction of an arrow key. Null if there is none. In a vertical list, up and
+ * down move through the list and on into the lists above and below it, while left and right lead to the nearest list
+ * beside it, at the same height. In a horizontal list, it is the other way round.
  */
 export function nextPosition(
   lists: readonly ShownList[],
@@ -140,7 +140,10 @@ function gapsIn(list: ShownList, axis: Axis, dragged: string): Gap[] {
   }));
 }
 
-/** Returns the items of a horizontal list as if they were all in one row, and where its further rows begin. */
+/**
+ * If a horizontal list has several rows, returns its items as if they were all in one row, and where each further row
+ * begins.
+ */
 function inOneRow(list: ShownList, axis: Axis): Pick<ShownList, "items"> & { rowStarts: number[] } {
   const rowStarts: number[] = [];
   if (axis === "vertical") return { items: list.items, rowStarts };

@@ -15,7 +15,7 @@ import {
 export interface Drop extends DropPosition {
   id: string;
   kind: string;
-  /** The list that the item is in when it is dropped. */
+  /** The list that contained the item until it was dropped. */
   from: string;
 }
 
@@ -49,7 +49,7 @@ export interface DragState {
   place: DropPosition | null;
   /** The position to highlight. Null if dropping the item now would change nothing. */
   markedPlace: DropPosition | null;
-  /** The text for screen readers. */
+  /** The latest announcement for screen readers. */
   message: string;
 }
 
@@ -65,7 +65,7 @@ export class DragStore {
   readonly lists = new Map<HTMLElement, ListEntry>();
   readonly items = new Map<HTMLElement, ItemEntry>();
   /**
-   * The item that was last dropped with the keyboard. It keeps the focus, although it is mounted again in another list.
+   * The item that was last dropped with the keyboard. It gets the focus back when it is mounted again in its new list.
    */
   droppedByKeys: ItemEntry | null = null;
   /** The item that was pressed last. The drag begins once the pointer moves. */

@@ -7,8 +7,8 @@ const CONTROL =
   'a[href], button, input, select, textarea, label, summary, [contenteditable="true"], [role="button"]';
 
 /**
- * Whether a press or key on this element lifts the item. It doesn't if the element belongs to a control inside the
- * item, to a nested item, or to a dialog that the item has opened.
+ * Whether the user can drag the item by this element. They can't if it belongs to a nested item, to a dialog that the
+ * item has opened, or to a control inside the item that isn't marked as a grip.
  */
 export function isGrip(target: EventTarget, item: HTMLElement, onlyMarked: boolean): boolean {
   if (!(target instanceof Element) || target.closest(`[${ITEM_MARK}]`) !== item) return false;

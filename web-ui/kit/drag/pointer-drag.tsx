@@ -19,8 +19,8 @@ export function PointerDrag() {
     };
   }, [store, listeners, setNodeRef]);
   useEffect(() => {
-    // Listen for the end of the drag here, because the library reports a move only after rendering it, and an end only
-    // if it has rendered the beginning. By then, a fast user may already be at the next card.
+    // Handle the end of the drag here, because the library is too slow for fast users: it reports a move only after
+    // rendering it, and doesn't report an end before it has rendered the beginning.
     const onRelease = (event: Event) => {
       if (!store.state.dragged || store.state.isByKeys) return;
       const point = getEventCoordinates(event);

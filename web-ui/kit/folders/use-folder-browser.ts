@@ -9,11 +9,11 @@ export interface FolderBrowserState {
   listing: RpcOutputs["project"]["browse"] | undefined;
   /** The listed folder. Null if there is none or it can't be read. */
   current: string | null;
-  /** Whether the user has opened another folder than the first one. */
+  /** Whether the user has opened another folder since the start. */
   hasMoved: boolean;
   /** The folder that is selected in the list. Null if there is none. */
   selected: string | null;
-  /** The reason why the requested folder isn't listed. Null if it is. */
+  /** The reason why the requested folder can't be listed. Null if there is no problem. */
   problem: string | null;
   /** Lists another folder. */
   open(path: string): void;
@@ -22,7 +22,9 @@ export interface FolderBrowserState {
   createFolder(): Promise<void>;
 }
 
-/** Browses the folders of this machine, starting at `startPath`. Defaults to the home folder. */
+/**
+ * Returns the state of a folder browser for this machine. It starts at `startPath`, which defaults to the home folder.
+ */
 export function useFolderBrowser(startPath?: string): FolderBrowserState {
   const cache = rpc.useUtils();
   const [path, setPath] = useState(startPath?.trim() || undefined);

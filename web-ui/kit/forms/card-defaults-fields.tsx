@@ -16,7 +16,7 @@ export interface CardDefaultsFieldsProps {
   /** Called with only the field that has changed. */
   onChange: (change: Partial<CompleteCardDefaults>) => void;
   disabled?: boolean;
-  /** False hides the plan mode switch, for cards that wouldn't get this setting. */
+  /** Whether to show the switch for plan mode. Defaults to true. False for cards that wouldn't get this setting. */
   hasPlanMode?: boolean;
 }
 

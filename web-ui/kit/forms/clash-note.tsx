@@ -3,13 +3,16 @@ import { Button } from "../button.js";
 export interface ClashNoteProps {
   /** The field's label. */
   label: string;
-  /** What is stored now. */
+  /** The stored text, which contains the change from elsewhere. */
   stored: string;
   onKeep: () => void;
   onGiveUp: () => void;
 }
 
-/** Shown next to a field whose text wasn't saved because it was also changed elsewhere. */
+/**
+ * Shown next to a field whose text wasn't saved because it was also changed elsewhere. The user decides which text to
+ * keep.
+ */
 export function ClashNote({ label, stored, onKeep, onGiveUp }: ClashNoteProps) {
   return (
     <section

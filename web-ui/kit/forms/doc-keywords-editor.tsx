@@ -20,15 +20,15 @@ export interface DocKeywordsEditorProps {
   /** The field's text, from a `SavedTexts`. */
   text: SavedText;
   /**
-   * Called with the text of the field. Resolves once `keywords` has the new value. `began` is the text that the change
-   * started from.
+   * Called with the keywords, separated by commas. `began` is their text before the change. Resolves once `keywords`
+   * has the new value.
    */
   onSave: SavedTextRules["save"];
   /** Compares the keywords with the project's dependencies and returns proposals. */
   onSuggest: () => Promise<KeywordProposal[]>;
 }
 
-/** The libraries whose documentation the agent looks up. Saved when the user leaves the field. */
+/** Lets the user edit the libraries whose documentation agents look up. Saves when the user leaves the field. */
 export function DocKeywordsEditor(props: DocKeywordsEditorProps) {
   const { keywords, label = "Documentation keywords (project-wide)", onSave, onSuggest } = props;
   const text = useSavedText(keywords.join(", "), onSave, props.text);

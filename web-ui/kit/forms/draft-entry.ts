@@ -6,7 +6,7 @@ import { queryClient } from "../rpc.js";
 import { changedNames, isSame, namesOf, only, without } from "./typed-fields.js";
 import { TypedSender } from "./typed-sender.js";
 
-/** The fields of a form that the user has changed, and in `began` the values that they had before. */
+/** What the user has changed in a form: the new values in `typed`, and the values from before in `began`. */
 export interface Edits<Fields> {
   typed: Partial<Fields>;
   began: Partial<Fields>;
@@ -37,13 +37,16 @@ export interface DraftSection {
 
 /** What the user has typed into the form of one object and not saved yet. Use it through `useDraft`. */
 export class DraftEntry<Fields extends object> {
-  /** Returns false if the form's content doesn't matter. The user is then not asked before it is discarded. */
+  /** Whether the form's content matters. If it doesn't, it is discarded without asking the user. */
   isUsed: (value: Partial<Fields>) => boolean = () => true;
   /** Resolves when the running save has ended, and never rejects. Null if none is running. */
   saving: Promise<unknown> | null = null;
   /** The section that showed the form last. */
   place: DraftSection | null = null;
-  /** Whether this has edits of an earlier page that the form hasn't rendered yet. */
+  /**
+   * Whether this has edits of an earlier page that the form hasn't rendered yet. If it can't render them, they are
+   * discarded.
+   */
   isUntried = false;
   isDrawing = false;
   private formsShown = 0;
@@ -66,7 +69,7 @@ export class DraftEntry<Fields extends object> {
 
   /**
    * Returns the names of the changed fields. A field that is back at its old value still counts while an unconfirmed
-   * save may have stored another one.
+   * save may have stored another value.
    */
   changedFrom(stored: Fields | null): (keyof Fields)[] {
     const { typed } = this.edits;
@@ -133,16 +136,16 @@ export class DraftEntry<Fields extends object> {
     this.replace({ typed: without(typed, names), began: without(began, names), refused });
   }
 
-  /** Lets the next save replace what is stored now, because the user has seen both values. */
+  /** Lets the next save overwrite the field's stored value, because the user has seen both values. */
   insist(name: keyof Fields): void {
     if (this.stored)
       this.replace({ ...this.edits, began: { ...this.edits.began, [name]: this.stored[name] } });
   }
 
   /**
-   * For a result that arrives later, such as a better text. Call this when requesting it, and the returned function
-   * with the result. Only fields that haven't changed in the meantime take their new value. The returned function
-   * returns their names.
+   * For a result that arrives later, such as a better text. Call this when you request the result, and pass the result
+   * to the returned function. It only changes fields that the user hasn't changed in the meantime, and returns their
+   * names.
    */
   awaitAnswer(): (answer: Partial<Fields>) => (keyof Fields)[] {
     const before = this.shown;
@@ -156,7 +159,7 @@ export class DraftEntry<Fields extends object> {
 
   /**
    * For a form that starts something. Call this when sending the request, and the returned function once the work has
-   * started. It empties the form, unless the user has changed it since, and returns whether it did.
+   * started. That function empties the form, unless the user has changed it since, and returns whether it did.
    */
   awaitStart(): () => boolean {
     const sent = this.edits.typed;
@@ -212,7 +215,7 @@ export class DraftEntry<Fields extends object> {
     });
   }
 
-  /** After a refused save, a field that the user has put back to its old value is unchanged again. */
+  /** After a failed save, forgets the fields that the user has put back to their old values. */
   private dropUnchanged(): void {
     const changed = this.changedFrom(this.stored);
     const { typed, began } = this.edits;
@@ -227,8 +230,8 @@ export class DraftEntry<Fields extends object> {
 }
 
 /**
- * Returns the fields that a refusal is about. If it names none of them, for example only a row in a list, it may be
- * about any.
+ * Returns the fields that the server refused. If it named none of them, but for example a row in a list, returns all
+ * fields, because it may have meant any of them.
  */
 function refusedFields(names: readonly unknown[], typed: object): string[] {
   const fields = Object.keys(typed);

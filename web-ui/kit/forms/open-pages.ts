@@ -9,9 +9,7 @@ const COPY_MS = 2000;
 
 const ownKey = `${KEY}${Math.random().toString(36).slice(2)}`;
 let copied: string | null = null;
-/**
- * The page has closed and left its texts elsewhere. Its timer may run a moment longer and must not store them again.
- */
+/** Whether the page has closed. Its texts are then kept elsewhere, so its timer must not copy them again. */
 let hasLeft = false;
 if (typeof window !== "undefined") window.addEventListener("pageshow", () => (hasLeft = false));
 
@@ -36,9 +34,9 @@ export function dropCopy(): void {
 }
 
 /**
- * Keeps a copy of unsaved texts in case the page crashes, is killed or the power fails. The page also holds a lock for
- * as long as it runs. If the next page finds a copy whose lock is free, it knows that the copy is needed. `read`
- * returns what is unsaved. Returns a function that updates the copy at once.
+ * Keeps a copy of unsaved texts in case the page crashes, is killed or the power fails. The page holds a lock for as
+ * long as it runs, so a copy whose lock is free is from a crashed page. `read` returns what is unsaved. Returns a
+ * function that updates the copy at once.
  */
 export function copyForCrash(read: () => string): () => boolean {
   const copyNow = () => copy(read());

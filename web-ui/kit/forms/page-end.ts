@@ -8,7 +8,7 @@ interface OpenWork {
 
 const works = new Set<OpenWork>();
 
-/** Registers unsaved work for when the page closes. Returns the function that removes it. */
+/** Registers work that may still be unsaved when the page closes. Returns the function that removes it. */
 export function watchPageEnd(work: OpenWork): () => void {
   works.add(work);
   return () => {

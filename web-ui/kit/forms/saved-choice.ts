@@ -4,8 +4,8 @@ import { showToast } from "../toast-store.js";
 import { useIsShown } from "../use-is-shown.js";
 
 /**
- * For a switch or select that saves at once. The control shows the stored value. If the server refuses a change,
- * `error` has its sentence until the next attempt. If the control is gone by then, a toast shows the sentence.
+ * For a switch or select that saves at once. The control shows the stored value. If a change fails, `error` has the
+ * reason until the next attempt. If the control is gone by then, a toast shows the reason.
  *
  * ```tsx
  * const browser = useSavedChoice((name: string) => save("linkBrowser", name));

@@ -9,7 +9,7 @@ export interface SavedFieldProps extends Omit<FieldProps, "error" | "children"> 
   stored: string;
   /** Called with the trimmed text, and only if it has changed. Resolves once `stored` has the new value. */
   onSave: SavedTextRules["save"];
-  /** Enter then starts a new line instead of saving. */
+  /** Whether the text can have several lines. Enter then starts a new line instead of saving. */
   isMultiline?: boolean;
   placeholder?: string;
   disabled?: boolean;
@@ -52,8 +52,8 @@ export function SavedField(props: SavedFieldProps) {
 }
 
 /**
- * Waits until the page has rendered what it has read. Until then, the field would show the text from before the save,
- * and a user who types that text again would change nothing.
+ * Waits until the page has rendered the data that it read after the save. Until then, the field would compare with the
+ * old text, and a user who typed the old text again would seem to have changed nothing.
  */
 const untilDrawn = () => new Promise((done) => setTimeout(done));
 

@@ -7,11 +7,11 @@ import { TypedSender } from "./typed-sender.js";
 
 export interface SavedTextRules {
   /**
-   * Gets the trimmed text, and in `began` what was stored when the user began to type. Resolves once `stored` has the
-   * new value.
+   * Saves the trimmed text. `began` is what was stored when the user began to type. Resolves once `stored` has the new
+   * value.
    */
   save: (text: string, began: string) => Promise<unknown>;
-  /** Reports why a text wasn't saved if its field is gone by then. */
+  /** Called with the reason why a text wasn't saved, if its field is gone by then. */
   reportLost: (sentence: string) => void;
 }
 
@@ -20,7 +20,7 @@ export interface SavedTextState {
   draft: string | null;
   error: string | null;
   isSaving: boolean;
-  /** The text was refused because it was also changed elsewhere. */
+  /** Whether the text was refused because it was also changed elsewhere. */
   isClash: boolean;
 }
 
@@ -37,9 +37,9 @@ export interface UnsavedText {
 export class SaveCancelled extends Error {}
 
 /**
- * The text of a field that saves when the user leaves it. From the first key until it is stored, no response replaces
- * the text, and it is sent even if the field disappears. A caller that keeps this object longer than the field finds a
- * refused text here, with the reason.
+ * The text of a field that saves when the user leaves it. Until a typed text is stored, no response replaces it, and it
+ * is sent even if the field disappears. If the server refuses it then, a caller that keeps this object finds the text
+ * and the reason here.
  */
 export class SavedText {
   state: SavedTextState = { draft: null, error: null, isSaving: false, isClash: false };
@@ -57,7 +57,7 @@ export class SavedText {
    */
   private fieldsShown = 0;
   private isGone = false;
-  /** How many calls of `store` are waiting. They report a failure themselves. */
+  /** How many calls of `store` are waiting. They throw an error to their callers, so `reportLost` isn't needed. */
   private waiting = 0;
   /** The text that was sent last, and the result. */
   private sent: { text: string; result: "open" | "stored" | "refused" } | null = null;
@@ -66,8 +66,8 @@ export class SavedText {
   private readonly listeners = new Listeners();
 
   /**
-   * An incomplete text stays in its field and isn't saved. A secret never comes back to the page: its field is empty
-   * once it is stored, and whatever the user types next is new.
+   * An incomplete text stays in its field and isn't saved. The server never returns a secret, so its field becomes
+   * empty once the secret is stored.
    */
   constructor(
     private readonly isComplete: (text: string) => boolean = () => true,

@@ -3,9 +3,9 @@ import { SavedText } from "./saved-text.js";
 import { UnsavedStorage } from "./unsaved-storage.js";
 
 export interface SavedTextsRules {
-  /** An incomplete text stays in its field and isn't saved. */
+  /** Whether a text is complete. If it isn't, it stays in its field and isn't saved. */
   isComplete?: (text: string) => boolean;
-  /** A part of the text is a password or a key. */
+  /** Whether a part of the text is a password or a key. Other tabs then can't restore it. */
   hasSecret?: boolean;
   /**
    * Sends the text when the page closes, without waiting for a response. It is then usually stored before another tab
@@ -13,13 +13,13 @@ export interface SavedTextsRules {
    */
   sendLast?: (text: string, began: string) => void;
   /**
-   * Returns false for a text such as half an address. When the page closes, such a text is kept for its field instead
-   * of being sent. Leaving the field still saves it.
+   * Whether a text is ready to be sent when the page closes. Half an address isn't, for example, and is kept for its
+   * field instead. Leaving the field still saves it.
    */
   isWhole?: (text: string) => boolean;
-  /** The caller sends the text itself when the page closes, because something else has to be sent first. */
+  /** Whether the caller sends the text itself when the page closes, because something else has to be sent first. */
   isSentLast?: boolean;
-  /** Saving merges the text with changes from elsewhere. So it can still be saved late, after a crash. */
+  /** Whether saving merges the text with changes from elsewhere. Such a text can still be saved late, after a crash. */
   isMerged?: boolean;
 }
 
@@ -43,8 +43,8 @@ watchPageEnd({
 });
 
 /**
- * Texts that save when their field is left. Each has a name that contains its object, such as "shop/e2eProductionUrl".
- * A text that isn't stored yet comes back with its field.
+ * The texts of fields that save when the user leaves them. The name of a text contains the object that it belongs to,
+ * such as "shop/e2eProductionUrl". A text that isn't stored yet is restored when its field is shown again.
  */
 export class SavedTexts {
   private readonly all = new Map<string, Kept>();

@@ -1,4 +1,4 @@
-/** Returns the typed fields that differ from what is stored. What another tab has already stored is no change. */
+/** Returns the names of the typed fields that differ from what is stored. Returns all if `stored` is null. */
 export function changedNames<Fields extends object>(
   typed: Partial<Fields>,
   stored: Partial<Fields> | null,

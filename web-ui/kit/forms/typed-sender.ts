@@ -15,10 +15,9 @@ interface Sent<Fields> {
 
 /**
  * Sends what the user types. If a response gets lost, for example because the computer went to sleep, the save may have
- * reached the server anyway. The server then refuses the next save as if somebody else had changed the text, because it
- * has another text than the one that this save began from. In that case, sends the lost save again, and then the next
- * one based on it. If the lost save had arrived, repeating it changes nothing. Real changes by others are still
- * refused.
+ * reached the server anyway. The server would then refuse the next save, because it takes the user's own text for
+ * somebody else's change. In that case, sends the lost save again, which changes nothing if it had arrived, and then
+ * the next one based on it. Real changes by others are still refused.
  */
 export class TypedSender<Fields extends object> {
   private unanswered: readonly Sent<Fields>[] = [];
@@ -33,7 +32,10 @@ export class TypedSender<Fields extends object> {
     this.unanswered = unsure.map((fields) => ({ fields, began, isUnderWay: false }));
   }
 
-  /** Returns what the server will hold when these fields arrive. `stored` is what was last read. */
+  /**
+   * Returns the values that the server will have when these fields reach it. `stored` has the values that the page last
+   * read.
+   */
   beganBy(
     fields: Partial<Fields>,
     began: Partial<Fields>,
@@ -44,7 +46,8 @@ export class TypedSender<Fields extends object> {
     const hasArrived = (name: keyof Fields) =>
       stored !== null &&
       this.unsure.some((sent) => Object.hasOwn(sent, name) && isSame(sent[name], stored[name]));
-    // A field that is back at its old value is still a change to what may be stored by now.
+    // A field that the user has put back to its old value is still a change if an unconfirmed save has stored another
+    // value.
     const isPutBack = (name: keyof Fields) => isSame(fields[name], began[name]);
     const names = namesOf(began);
     const arrived = stored && !last.isUnderWay ? only(stored, names.filter(hasArrived)) : {};
@@ -76,7 +79,7 @@ export class TypedSender<Fields extends object> {
       if (isRefused || earlier.some((each) => isSame(each.fields, fields))) {
         this.unanswered = this.unanswered.filter((each) => each !== sent);
       }
-      // Reading the stored data usually shows whether the save has arrived.
+      // Read the stored data again, because it usually shows whether the save has arrived.
       if (!isRefused) void queryClient.invalidateQueries();
       throw error;
     }

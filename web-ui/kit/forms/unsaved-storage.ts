@@ -7,11 +7,13 @@ import { watchPageEnd } from "./page-end.js";
 export interface UnsavedItem {
   name: string;
   value: unknown;
-  /** Only this tab may restore it, because it may be a password or a key, or is being sent to the server. */
+  /**
+   * Whether only this tab may restore the item, because it may be a password or a key, or is being sent to the server.
+   */
   isOfTab?: boolean | undefined;
   /**
-   * A closing page sends it to the server, but a crashing page can't. After a crash, another tab may restore it after
-   * all.
+   * Whether another tab may restore the item after a crash, even if `isOfTab` is set. A closing page sends it to the
+   * server, but a crashing page can't.
    */
   isForCrash?: boolean | undefined;
 }
@@ -59,7 +61,7 @@ export class UnsavedStorage {
     }
   }
 
-  /** Removes and returns only what this tab has left. */
+  /** Removes and returns only what the previous page in this tab has left. */
   takeOwn(): UnsavedItem[] {
     const taken = own.filter(({ drawer }) => drawer === this.id);
     own = own.filter((left) => !taken.includes(left));
@@ -103,7 +105,7 @@ function takeFromClosed(fits: (left: Stored) => boolean): Stored | undefined {
   const storage = pageStorage();
   for (const [key, lefts] of closedPages()) {
     if (!lefts.some(fits)) continue;
-    // Another tab may have taken it in the meantime.
+    // Read the storage again, because another tab may have taken the item in the meantime.
     const now = listOf(storage?.getItem(key));
     const found = now.find(fits);
     writeClosed(
@@ -138,7 +140,7 @@ function unsaved(): Stored[] {
 const isShared = ({ isOfTab }: UnsavedItem) => !isOfTab;
 
 function storeUnsaved(): void {
-  // First, because the copy takes up space that is needed below.
+  // Remove the copy first, because the code below needs its space.
   dropCopy();
   const all = unsaved();
   if (all.length === 0) return;
@@ -149,7 +151,7 @@ function storeUnsaved(): void {
     const rest = isKept ? all.filter((left) => !isShared(left)) : all;
     sessionStorage.setItem(OWN_KEY, JSON.stringify({ key, lefts: rest }));
   } catch {
-    // The storage is full or forbidden.
+    // If the storage is full or forbidden, these texts can't be kept.
   }
 }
 
@@ -192,7 +194,8 @@ if (typeof window !== "undefined") {
   });
   // If the storage is full or forbidden, nothing can be kept for the next page, so the browser must warn the user.
   watchPageEnd({ leave: storeUnsaved, isAtRisk: () => !copyNow() });
-  // The browser may show the same page again. It still has everything, so delete what it left.
+  // If the browser shows the same page again, for example after "Back", the page still has its texts, so delete what it
+  // left.
   window.addEventListener("pageshow", ({ persisted }) => persisted && takeOwn());
   window.addEventListener("storage", ({ key }) => {
     if (!key || key.startsWith(CLOSED_KEY)) closed = null;

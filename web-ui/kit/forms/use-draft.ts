@@ -31,7 +31,10 @@ export interface Draft<Fields extends object>
   value: Fields;
   /** All fields, as they were before the user changed them. */
   began: Fields;
-  /** `send` must save its own parameters, because it may be called again with other values. */
+  /**
+   * `send` must save the values that it gets as parameters and not those of the form, because it may be called again
+   * with earlier ones.
+   */
   save(send: SendWhole<Fields>): Promise<void>;
   isChanged: boolean;
   startsSomething: boolean;

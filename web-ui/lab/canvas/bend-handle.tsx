@@ -5,7 +5,7 @@ import { type Bend, bendPoint, type Point } from "../model/edge-path.js";
 
 type Bending = Pick<BoardDrawing, "onBend" | "letGo">;
 
-/** Lets all connections of a canvas be bent. Null if they can't be. */
+/** The functions that bend the connections of a canvas. Null if they can't be bent. */
 export const BendContext = createContext<Bending | null>(null);
 
 interface BendHandleProps {

@@ -42,7 +42,7 @@ export interface BoardCanvasHandle {
 export interface BoardCanvasProps {
   blueprint: Blueprint;
   boardKey: string;
-  /** Whether nothing can be changed at the moment. The focus stays where it is. */
+  /** Whether the board can't be changed at the moment. The canvas keeps the keyboard focus in the meantime. */
   readOnly?: boolean;
   selected?: BoardSelection;
   onSelect?: (selection: BoardSelection) => void;
@@ -106,8 +106,8 @@ function OpenCanvas(props: BoardCanvasProps) {
 
   const isAnySelected = selected.nodes.length + selected.edges.length > 0;
   /**
-   * Runs before the library handles the key. On Escape it would remove the focus, and on an arrow key it would move
-   * nodes even though the board can't be changed.
+   * Runs before the library handles the key. The library would remove the focus on Escape, and move nodes on an arrow
+   * key even though the board can't be changed.
    */
   const onKeyDownCapture = (event: KeyboardEvent) => {
     const isTaken = event.key === "Escape" ? takeEscape() : readOnly && event.key.startsWith("Arrow");
@@ -121,7 +121,7 @@ function OpenCanvas(props: BoardCanvasProps) {
    */
   const takeEscape = (): boolean => {
     if (drawing.dropConnection()) {
-      // The library has no other way to cancel a line.
+      // Simulate the release of the mouse button, because the library has no other way to cancel a line.
       document.dispatchEvent(new MouseEvent("mouseup"));
       return true;
     }

@@ -69,7 +69,7 @@ export const BoardEdge = memo(function BoardEdge(props: EdgeProps<CanvasEdge>) {
               className="lab-edge-labels"
               style={{
                 transform: `translate(${x}px, ${isBendable ? y - LABEL_SHIFT : y}px) translate(-50%, -50%)`,
-                // A selected line is in front of the others.
+                // Put the label of a selected line in front of the others, like the line itself.
                 zIndex: selected ? 1 : undefined,
               }}
             >

@@ -77,7 +77,10 @@ export function BoardView(props: BoardViewProps) {
 
 const ignoreClick = () => {};
 
-/** Checks the paths of the lines, because nodes and lines exist before their positions are known. */
+/**
+ * Whether the whole board is drawn. Checks the paths of the lines, because nodes and lines exist before their positions
+ * are known.
+ */
 function isBoardDrawn(view: HTMLElement, { nodes, edges }: { nodes: unknown[]; edges: unknown[] }): boolean {
   if (edges.length === 0) return nodes.length === 0 || view.querySelector(".react-flow__node") !== null;
   const lines = [...view.querySelectorAll(".react-flow__edge-path")];

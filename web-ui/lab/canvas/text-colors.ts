@@ -14,8 +14,8 @@ export function labTextColor(color: LabColor): string {
 }
 
 /**
- * Returns the Lab's colours, adjusted so that text is readable on every surface of the canvas. Many are too pale on
- * light surfaces. They are set as the canvas's own style, so that exported pictures have them too.
+ * Returns a style with the Lab's text colours, adjusted so that they are readable on every surface of the canvas. Set
+ * it on the canvas itself, so that exported pictures have these colours too.
  */
 export function useTextColors(): CSSProperties {
   const themeId = useResolvedThemeId();

@@ -26,7 +26,7 @@ import { useBoardEditor } from "./use-board-editor.js";
 import { useEditorKeys } from "./use-editor-keys.js";
 
 export interface BoardEditorHandle {
-  /** Returns false if nothing was selected. */
+  /** Clears the selection. Returns false if nothing was selected. */
   deselect(): boolean;
 }
 

@@ -3,7 +3,7 @@ import { classNames } from "../../kit/class-names.js";
 interface OptionButtonsProps<Option extends string> {
   label: string;
   options: readonly Option[];
-  /** Undefined for options that only apply something, and have no state of their own. */
+  /** The current option. Undefined for presets, which change other fields and have no state of their own. */
   chosen?: Option;
   onChoose: (option: Option) => void;
   className?: string;

@@ -38,8 +38,8 @@ export function useBoardEditor(
   const [busyProposal, setBusyProposal] = useState<string | null>(null);
   useLayoutEffect(() => lab.openBoard(boardKey), [lab, boardKey]);
   /**
-   * The board as it was right after a proposal was accepted. The notice offers Ctrl+Z for that, and disappears when the
-   * board changes again.
+   * The board as it was right after a proposal was accepted. The notice about that offers Ctrl+Z, so it disappears when
+   * the board changes again.
    */
   const accepted = useRef<BlueprintBoard | null>(null);
   const notice = `accepted ${lab.id}`;
@@ -152,7 +152,10 @@ function onlyOneOf({ nodes, edges }: BoardSelection): Selected {
 const boardLabel = (boards: Boards, key: string) =>
   key === ROOT_BOARD ? boardName(boards, key) : `"${boardName(boards, key)}"`;
 
-/** `elsewhere` is the name of the changed board. Null if it is the open one. */
+/**
+ * Shows what an accepted proposal has changed. `elsewhere` is the name of the changed board, or null if that is the
+ * open one.
+ */
 function showAccepted(
   { applied, skipped }: { applied: string[]; skipped: string[] },
   elsewhere: string | null,

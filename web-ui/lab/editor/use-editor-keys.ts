@@ -14,8 +14,8 @@ export function useEditorKeys(commands: EditorCommands): void {
   const onKeyDown = useEffectEvent((event: KeyboardEvent) => {
     if (!isForThePage(event) || isEditableTarget(event.target) || isInPopUp(event.target)) return;
     const command = commandOf(event);
-    // A long select is a button, so it doesn't count as a field. There, the Delete key would remove the node whose type
-    // the user is choosing.
+    // Ignore the Delete key in a long select. It is a button and doesn't count as a field, so the key would remove the
+    // node whose type the user is choosing.
     if (!command || (command === "remove" && isSelect(event.target))) return;
     event.preventDefault();
     commands[command]();

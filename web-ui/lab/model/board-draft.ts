@@ -53,7 +53,8 @@ function joinedWith(draft: BoardDraft, from: BlueprintBoard, record: Blueprint, 
   const isDrawnInside = (nodeId: string) => isChangedBelow(draft.began.boards, record.boards, nodeId);
   const board = draft.isUnsaved ? joinBoards(from, draft.board, stored, isDrawnInside) : stored;
   const isUnsaved = !isSameJson(board, stored);
-  // The board may exceed a limit only because of what others have drawn, and fit again when they remove something.
+  // Check the limits again. The board may exceed one only because of what others have drawn, and fit again when they
+  // remove something.
   const refusal =
     boardProblem(record.boards, key, board) ?? (isSameJson(board, draft.board) ? draft.refusal : null);
   return { ...draft, board, began: record, isUnsaved, refusal: isUnsaved ? refusal : null };

@@ -29,8 +29,8 @@ export interface DrawingOwner {
 }
 
 /**
- * A board while the user works on it. During a drag, only the canvas shows the change. The board itself changes once,
- * when the user lets go. The functions in here must stay the same, otherwise the canvas would draw all nodes again.
+ * A board while the user works on it. During a drag, only the canvas shows the change, and the board itself changes
+ * once the user lets go. The functions in here must stay the same, otherwise the canvas would draw all nodes again.
  */
 export class BoardDrawing extends KeptState<DrawnBoard> {
   private line: "none" | "drawn" | "dropped" = "none";
@@ -47,8 +47,8 @@ export class BoardDrawing extends KeptState<DrawnBoard> {
   follow(owner: DrawingOwner): void {
     const drawn = this.get();
     const followed = followBoard(drawn, owner.stored, owner.isHeld);
-    // Only take over a selection that the owner has changed, because it may not have rendered the canvas's latest one
-    // yet.
+    // Only take over a selection that the owner has changed, because an unchanged one may be older than the canvas's
+    // own.
     const isChosenAnew = owner.selected !== this.owner.selected;
     const next = isChosenAnew ? withSelection(followed, owner.selected) : followed;
     this.owner = owner;
@@ -66,12 +66,14 @@ export class BoardDrawing extends KeptState<DrawnBoard> {
     if (isEdit && !list.some(isUnfinished)) this.letGo();
   };
 
-  /** Ignores selections while the library handles Escape, because it would select the node that has the focus. */
+  /**
+   * Ignores selections while the library handles Escape, because the library would select the node that has the focus.
+   */
   keepSelection(isKept: boolean): void {
     this.isSelectionKept = isKept;
   }
 
-  /** The canvas itself changes nothing but the selection of connections. */
+  /** Only handles selections, because the canvas itself changes nothing else about connections. */
   readonly onEdgesChange = (changes: EdgeChangeset<CanvasEdge>): void => {
     this.change({ edges: changes.applyTo(this.get().edges) });
     this.owner.onSelect(selectionOf(this.get()));

@@ -18,7 +18,7 @@ export function allNodesById(boards: Boards): Map<string, BlueprintNode> {
   return new Map(Object.values(boards).flatMap(({ nodes }) => nodes.map((node) => [node.id, node])));
 }
 
-/** Returns the path from the top board to this one. */
+/** Returns the path from the top board to the board `key`. */
 export function breadcrumbPath(
   boards: Boards,
   nodes: ReadonlyMap<string, BlueprintNode>,

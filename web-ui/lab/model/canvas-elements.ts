@@ -18,7 +18,10 @@ export type NodeData = Pick<
   BlueprintNode,
   "name" | "type" | "customType" | "customTypeId" | "description" | "textAlign"
 > & {
-  /** The look of the user's own type. Missing if the node has none. */
+  /**
+   * The look of the type that the user has created. Missing if the node has a built-in type, or if its own type was
+   * deleted.
+   */
   customDef?: Pick<CustomNodeType, "name" | "icon" | "color" | "shape">;
   /** Whether it has an inner board, even an empty one. */
   hasInternals: boolean;
@@ -34,7 +37,7 @@ export interface CanvasElements {
   edges: CanvasEdge[];
 }
 
-/** A board as the canvas draws it. A missing one is drawn as an empty board. */
+/** Returns a board's nodes and edges as the canvas draws them. A missing board is drawn as an empty one. */
 export function toCanvasElements(
   board: BlueprintBoard | undefined,
   boards: Boards,
@@ -73,7 +76,7 @@ function toCanvasNode(
     data,
     ...(w !== undefined && { width: w }),
     ...(h !== undefined && { height: h }),
-    // For nodes without a width of their own. Their height depends on their text.
+    // The width of nodes that the user hasn't resized. Their height depends on their text.
     style: { width: SHAPE_SIZES[look.shape].width },
     // Otherwise screen readers would read out the id.
     ariaLabel: `${name}, ${look.label}`,

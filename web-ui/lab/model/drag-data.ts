@@ -15,7 +15,7 @@ export function writeOfferedType(data: DataTransfer, { type, customTypeId }: Off
   data.effectAllowed = "move";
 }
 
-/** Returns null if something else was dropped. */
+/** Returns the type that was dropped. Null if something else was dropped. */
 export function readOfferedType(data: DataTransfer): OfferedType | null {
   const type = data.getData(TYPE);
   if (!isNodeType(type)) return null;

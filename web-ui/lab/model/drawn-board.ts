@@ -16,7 +16,10 @@ export interface BoardSelection {
   edges: string[];
 }
 
-/** Shows a new version of the stored board. `isHeld`: the user can't change anything at the moment. */
+/**
+ * Shows a new version of the stored board. A drag delays this, unless `isHeld` says that nothing can be changed at the
+ * moment.
+ */
 export function followBoard(drawn: DrawnBoard, stored: CanvasElements, isHeld: boolean): DrawnBoard {
   // What others change must not interrupt the user's drag.
   if (drawn.isInHand ? !isHeld : stored === drawn.stored) return drawn;
@@ -28,8 +31,8 @@ export function redrawn(drawn: DrawnBoard, stored: CanvasElements): DrawnBoard {
 }
 
 /**
- * Elements that look the same stay the same objects, so that they aren't drawn again. Measured sizes are kept, because
- * without them the whole board would be blank for a frame.
+ * Returns the stored elements. Those that look the same stay the same objects, so that they aren't drawn again.
+ * Measured sizes are kept, because without them the whole board would be blank for a frame.
  */
 function mergeElements(drawn: CanvasElements, stored: CanvasElements): CanvasElements {
   return {

@@ -48,7 +48,8 @@ function bentPath(shape: EdgeShape, source: Point, target: Point, bend: Bend): E
   const middle = middleOf(source, target);
   const label = bendPoint(source, target, bend);
   if (shape === "curved") {
-    // A quadratic curve passes halfway between its control point and the middle of its ends.
+    // Put the control point twice as far from the middle as the bend, because a quadratic curve passes halfway between
+    // them.
     const control = { x: 2 * label.x - middle.x, y: 2 * label.y - middle.y };
     return { path: `M${at(source)} Q${at(control)} ${at(target)}`, label };
   }

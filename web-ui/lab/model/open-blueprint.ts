@@ -47,7 +47,7 @@ export interface OpenState {
 const SAVE_DELAY_MS = 800;
 const RETRY_MS = 1_000;
 
-/** The server has a problem of its own, such as a full disk. The same board can be saved later. */
+/** The code of errors that aren't about the board, such as a full disk. The same board can be saved later. */
 const FAILED = "INTERNAL_SERVER_ERROR";
 
 const JUST_CHANGED = "This board has just been changed elsewhere. Ctrl+Z undoes that.";
@@ -107,9 +107,9 @@ export class OpenBlueprint extends KeptState<OpenState> {
   }
 
   /**
-   * Changes a board, and saves it 800 ms after the last change. Returns false while edits are blocked, and for an edit
-   * that the server would refuse. The board stays as it was then, because no later edit could be saved either. If the
-   * board already exceeds a limit, every edit is accepted, so that the user can remove something.
+   * Changes a board, and saves it 800 ms after the last change. Returns false while edits are blocked. Also returns
+   * false if the server would refuse the edit, because no later one could be saved either. If the board already exceeds
+   * a limit, accepts every edit, so that the user can remove something.
    */
   changeBoard(key: string, board: BlueprintBoard): boolean {
     const { record, isHeld } = this.get();
@@ -137,7 +137,7 @@ export class OpenBlueprint extends KeptState<OpenState> {
   }
 
   /**
-   * Sends any other change of this page, after the saves before it. If the response contains no record (sync, build),
+   * Sends any other change of this page, after all earlier ones. If the response contains no record, as for a sync,
    * reads the blueprint again.
    */
   request<Answer>(
@@ -169,7 +169,7 @@ export class OpenBlueprint extends KeptState<OpenState> {
     this.revisions += 1;
     this.change({ isHeld: true });
     return this.inLine(async () => {
-      // A change that was waiting behind a failed one would only fail as well.
+      // Cancel this change if an earlier one has failed while it was waiting, because it would only fail as well.
       if (failedRevisions !== this.failedRevisions) return null;
       const isOwnStep = seen === undefined || this.isUnsaved(seen);
       const isStored = await this.sendUnsaved(true);
@@ -197,8 +197,8 @@ export class OpenBlueprint extends KeptState<OpenState> {
   }
 
   /**
-   * Saves what it can while the page closes. The browser may restore the page later, and it won't know then whether the
-   * boards were stored.
+   * Saves what it can while the page closes. Notes what it has sent, because the browser may restore the page later.
+   * The page then doesn't know whether the boards were stored.
    */
   sendLastWords(): void {
     for (const { began, ...save } of this.lastWords().saves) {
@@ -385,7 +385,7 @@ export class OpenBlueprint extends KeptState<OpenState> {
     if (draft) this.keep(key, { ...draft, ...change });
   }
 
-  /** Only boards that are open or unsaved need a draft. */
+  /** Stores the draft of a board. Only boards that are open or unsaved need one. */
   private keep(key: string, draft: BoardDraft): void {
     if (draft.isOpen || draft.isUnsaved) this.drafts.set(key, draft);
     else this.drafts.delete(key);
@@ -411,7 +411,7 @@ function codeOf(error: unknown): unknown {
   return error instanceof TRPCClientError ? error.data?.code : undefined;
 }
 
-/** By id. They are kept until the page closes. */
+/** The Labs that were opened, by id. They are kept until the page closes, because they may have unsaved edits. */
 const blueprints = new Map<string, OpenBlueprint>();
 
 export function openBlueprint(id: string): OpenBlueprint {

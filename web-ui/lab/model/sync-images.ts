@@ -16,7 +16,7 @@ export type SyncImagesEvent =
   | { type: "uploaded" }
   | { type: "dismiss" };
 
-/** Ignores late events of a run that was cancelled. */
+/** Returns the next state. Ignores late events of a run that was cancelled. */
 export function syncImagesReducer(state: SyncImagesState, event: SyncImagesEvent): SyncImagesState {
   const isCapturing = state.kind === "capturing";
   const isRunning = isCapturing || state.kind === "uploading";

@@ -93,12 +93,14 @@ export const PALETTE_GROUPS = BLUEPRINT_DOMAINS.map((group) => ({
   types: BLUEPRINT_NODE_TYPES.filter((type) => NODE_DISPLAYS[type].group === group),
 }));
 
-/** For icons, lines and dots. Text in these colours needs `labTextColor`. */
+/** Returns the CSS colour for icons, lines and dots. Text needs `labTextColor` instead, so that it is readable. */
 export function cssColorOf(color: LabColor): string {
   return color === "accent" || color === "muted" ? `var(--color-${color})` : COLOR_VALUES[color];
 }
 
-/** For connections without a colour of their own. The theme's hairlines are hardly visible on the canvas. */
+/**
+ * The colour of connections that have none of their own. The theme's hairlines would hardly be visible on the canvas.
+ */
 export const DEFAULT_LINE_COLOR = "var(--color-contrast-border)";
 
 export function lineColorOf(color: BlueprintColor | null): string {
@@ -127,7 +129,7 @@ export const SHAPE_SIZES: Readonly<Record<BlueprintShape, ShapeSize>> = {
   diamond: { width: 256, padding: "28px 64px" },
 };
 
-/** For connections that are listed as text. */
+/** The arrows of connections that are listed as text. */
 export const ARROW_GLYPHS: Readonly<Record<EdgeArrow, string>> = {
   forward: "→",
   both: "↔",

@@ -5,7 +5,7 @@ import type { OpenBlueprint } from "./open-blueprint.js";
 const STEPS = 60;
 const NODES = ["a", "b"] as const;
 
-/** Returns the same sequence for the same seed. */
+/** Returns a generator of random numbers. The same seed always returns the same sequence. */
 function randomFrom(seed: number): (below: number) => number {
   let state = seed;
   return (below) => {

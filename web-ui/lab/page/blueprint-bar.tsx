@@ -57,7 +57,9 @@ export function BlueprintBar({ lab, blueprint, onBack, children }: BlueprintBarP
   );
 }
 
-/** Shows whether the edits are saved. Takes up space even while it is empty. */
+/**
+ * Shows whether the edits are saved. Takes up space even while it is empty, so that the buttons next to it don't move.
+ */
 export function SaveIndicator({ lab }: { lab: OpenBlueprint }) {
   const indicator = useKeptState(lab, (state) => state.indicator);
   const refusal = useKeptState(lab, (state) => state.refusal);

@@ -19,7 +19,7 @@ export function Breadcrumbs({ boards, boardKey, onNavigate }: BreadcrumbsProps) 
         {path.map(({ key, name }, index) => {
           const isCurrent = index === path.length - 1;
           return (
-            // A board that contains its own node appears several times.
+            // Use the index as the key, because a board that contains its own node appears several times.
             // biome-ignore lint/suspicious/noArrayIndexKey: the place in the path is what a crumb is.
             <li key={index} className="flex items-center gap-1">
               {index > 0 && <Icon name="chevron-right" className="size-2.5! text-faint" />}

@@ -16,7 +16,7 @@ export function useBlueprint(id: string) {
   const query = useQuery({
     queryKey: ["lab", id],
     queryFn: () => lab.read(),
-    // The result from an earlier visit to the page must not count.
+    // Forget the result when the user leaves the page, because the next visit has to read the blueprint again.
     gcTime: 0,
     refetchInterval: isBehind && READ_AGAIN_MS,
   });

@@ -14,7 +14,7 @@ export function openBuildForm({ project, title, prompt }: ProjectTarget): void {
   openNewCard(project.slug, { title, prompt, isolation: "worktree" });
 }
 
-/** Opens the form for a card that builds the Lab. If that isn't possible, `target` says why. */
+/** Returns a function that opens the form for a card that builds the Lab. If that isn't possible, `target` says why. */
 export function useBuild(lab: OpenBlueprint) {
   const [target, setTarget] = useState<BuildTarget | null>(null);
   const [isBusy, setBusy] = useState(false);

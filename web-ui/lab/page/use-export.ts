@@ -11,7 +11,7 @@ interface Progress {
   total: number;
 }
 
-/** Saves pictures of the boards on the user's computer. They also show unsaved edits. */
+/** Returns functions that save pictures of the boards on the user's computer. The pictures also show unsaved edits. */
 export function useExport(lab: OpenBlueprint) {
   const [progress, setProgress] = useState<Progress | null>(null);
 

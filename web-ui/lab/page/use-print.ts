@@ -11,7 +11,7 @@ type Printing =
   /** The pictures, by board key. */
   | { step: "printing"; pictures: ReadonlyMap<string, Blob> };
 
-/** Prints every board, each followed by the boards inside it. */
+/** Returns a function that prints every board, each followed by the boards inside it. */
 export function usePrint(blueprint: Blueprint) {
   const [printing, setPrinting] = useState<Printing>({ step: "none" });
   const run = useRef<AbortController>(null);

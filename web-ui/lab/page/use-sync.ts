@@ -16,7 +16,9 @@ import {
 
 type BoardImage = NonNullable<RpcInputs["blueprint"]["sync"]["images"]>[number];
 
-/** Writes a Lab into its repository, with a picture of each board. */
+/**
+ * Returns functions that write a Lab into its repository, with a picture of each board. Also returns their progress.
+ */
 export function useSync(lab: OpenBlueprint) {
   const isShown = useIsShown();
   const [images, dispatch] = useReducer(syncImagesReducer, { kind: "idle" });
@@ -73,7 +75,7 @@ export function useSync(lab: OpenBlueprint) {
       if (error instanceof CaptureError)
         dispatch({ type: "capture-failed", boardKey: error.boardKey, error });
       else dispatch({ type: "upload-failed", error });
-      // The page that shows this error in a dialog is closed.
+      // If the page that shows this error in a dialog is closed, show a notice instead.
       if (!isShown()) showToast(`The boards of "${blueprint.name}" were not synced.`, "error");
     }
   };

@@ -48,7 +48,7 @@ async function captureBoard(blueprint: Boards, boardKey: string, format: Picture
   place.ariaHidden = "true";
   place.style.cssText =
     "position: fixed; top: 0; left: 0; z-index: -1; opacity: 0; pointer-events: none; " +
-    // The browser lays out clipped content, but doesn't paint it.
+    // Clip the board, because the browser then lays it out without painting it.
     "width: 0; height: 0; overflow: clip";
   document.body.append(place);
   const root = createRoot(place);

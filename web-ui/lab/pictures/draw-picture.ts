@@ -4,7 +4,7 @@ const PIXEL_RATIO = 2;
 
 const SVG = "http://www.w3.org/2000/svg";
 
-/** Elements that are invisible in a picture. */
+/** Elements that would be invisible in a picture, so they are left out. */
 const UNSEEN =
   ".react-flow__handle, .react-flow__edge-interaction, [id^='react-flow__'], .react-flow__viewport-portal";
 
@@ -72,7 +72,7 @@ function rulesOf(sheet: CSSStyleSheet): string[] {
   try {
     return [...sheet.cssRules].map(({ cssText }) => cssText);
   } catch {
-    // Style sheets from other origins can't be read, such as those of browser extensions.
+    // Skip style sheets from other origins, such as those of browser extensions, because they can't be read.
     return [];
   }
 }

@@ -1,4 +1,4 @@
-/** Captures pictures of boards, and describes the progress on the page. */
+/** Everything that the page needs to capture pictures of boards and to show the progress. */
 export {
   boardsZipName,
   type SyncImagesEvent,

@@ -24,7 +24,7 @@ const entryTypes: Record<ReleaseEntryType, { label: string; tone: Tone }> = {
 type TypeFilter = ReleaseEntryType | "all";
 const filters: readonly TypeFilter[] = ["all", "new", "improved", "fixed"];
 
-/** Each week shows only this many fixes until the user asks for all. */
+/** Each week shows only this many fixes and security notes until the user asks for all. */
 const SHOWN_ROWS = 3;
 
 /** The address of the maker's page with all releases. It is set at build time. Without it, no link is shown. */
@@ -118,7 +118,7 @@ function Week({ week }: { week: ReleaseWeek }) {
   );
 }
 
-/** For example "2 releases · 3 new · 1 fixed". */
+/** Returns a summary such as "2 releases · 3 new · 1 fixed". */
 export function summarizeWeek({ releases, counts }: Pick<ReleaseWeek, "releases" | "counts">): string {
   const types = releaseEntryTypes.filter((type) => counts[type] > 0);
   return [

@@ -29,7 +29,7 @@ export interface RegisteredProject {
   browseOnly: boolean;
   cloudSynced: boolean;
   cloudError: string | null;
-  /** Claude is writing a CLAUDE.md into the project's folder. */
+  /** Whether Claude is writing a CLAUDE.md into the project's folder. */
   draftsInstructions: boolean;
 }
 
@@ -49,9 +49,15 @@ export interface BrainStep {
   matched: TeamProject | null;
 
   chosen: TeamProject | null;
-  /** Null if no project is chosen, or until it is known what is on this machine. */
+  /**
+   * Whether the chosen project can be joined, and how. Null if no project is chosen, or until it is known what is on
+   * this machine.
+   */
   verdict: JoinVerdict | null;
-  /** Set if this machine couldn't check whether it already has the project. */
+  /**
+   * Why this machine couldn't check whether it already has the project, and a function that checks again. Null if there
+   * is no error.
+   */
   localFailure: { error: unknown; again(): void } | null;
   /** The folder that the project will be cloned into, and what exists there. */
   target: { path: string; check: FolderCheckState } | null;
@@ -69,7 +75,7 @@ export interface BrainStep {
   submit(): void;
 }
 
-/** Adds a project to this machine: joins one of the team, or creates a new one. */
+/** Returns the state of the wizard's second step, which joins a project of the team or creates a new one. */
 export function useBrainStep(
   files: FilesChoice | null,
   isCloudOn: boolean,
@@ -133,7 +139,10 @@ export function useBrainStep(
   };
 }
 
-/** Keeps the user's changes until `basis` changes, because the defaults are different then. */
+/**
+ * Returns the form's values, and a function that changes them. When `basis` changes, drops the user's changes, because
+ * the defaults are different then.
+ */
 function useBrainDraft(
   basis: string,
   defaults: BrainDraft,
@@ -164,8 +173,8 @@ function useJoinVerdict(
 }
 
 /**
- * Joins or creates the project. `attempt` identifies what the user has chosen now, so that the error of an earlier
- * choice isn't shown.
+ * Returns functions that join or create the project. `attempt` identifies what the user has chosen now, so that the
+ * error of an earlier choice isn't shown.
  */
 function useRegistration(attempt: string, onRegistered: (project: RegisteredProject) => void) {
   const cache = rpc.useUtils();

@@ -82,7 +82,10 @@ export function useFilesStep(): FilesStep {
   }
 }
 
-/** Returns the configured folder. If that one can't be opened, returns the home folder. */
+/**
+ * Returns the folder that browsing starts in: the configured one, or the home folder if none is configured or it can't
+ * be opened. Null until it is known.
+ */
 function useBrowseBase(configured: string | null): string | null {
   const wanted = configured?.trim();
   const there = rpc.project.browse.useQuery(wanted ? { path: wanted } : skipToken);

@@ -10,7 +10,7 @@ export interface FolderCheckState {
   again(): void;
 }
 
-/** Checks a folder that may become a project's. Does nothing if `path` is null. */
+/** Returns the result of checking a folder that may become a project's. If `path` is null, checks nothing. */
 export function useFolderCheck(path: string | null): FolderCheckState {
   const query = rpc.project.checkLocalRepo.useQuery(path === null ? skipToken : { path }, { retry: false });
   return {

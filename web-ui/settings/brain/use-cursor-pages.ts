@@ -12,7 +12,10 @@ interface CursorPages<Filter> {
   goBack(): void;
 }
 
-/** Pages through a list in which each page starts at the cursor of the previous one. */
+/**
+ * Returns the current page of a list, and functions that turn the pages. Each page starts at the cursor of the previous
+ * one.
+ */
 export function useCursorPages<Filter extends object>(first: Filter): CursorPages<Filter> {
   const [{ filter, cursors }, set] = useState<{ filter: Filter; cursors: string[] }>({
     filter: first,

@@ -2,7 +2,7 @@ import type { RpcOutputs } from "../../kit/rpc.js";
 
 type WriteBack = NonNullable<RpcOutputs["brand"]["writeBackStatus"]>;
 
-/** For example "#003 (Ocean)". Empty if there is no colour. */
+/** Returns a text such as "#003 (Ocean)". Empty if there is no colour. */
 export function colorText(color: string | null | undefined, name: string | null | undefined): string {
   if (!color) return "";
   return name ? `${color} (${name})` : color;

@@ -14,7 +14,7 @@ export interface ProfileFields {
   targetAudience: string;
 }
 
-/** All fields are empty for a client without a profile. */
+/** Returns the texts for the form's fields. All are empty for a client without a profile. */
 export function fieldsOf(profile: ClientBrand | null): ProfileFields {
   return {
     name: profile?.name ?? "",

@@ -10,7 +10,7 @@ it("saves card defaults together with the stored values that the edit started fr
     { effort: "max" },
   );
   expect(value).toMatchObject({ effort: "low", model: began.model });
-  // The base branch has a control of its own.
+  // The base branch isn't saved here, because it has a control of its own.
   expect(value).not.toHaveProperty("baseRef");
   expect(before).toEqual({ effort: "max" });
 });

@@ -11,7 +11,7 @@ export interface ProviderChange {
 export function withProvider(stored: AppConfig["models"], { provider, field, value }: ProviderChange) {
   const before: Record<string, unknown> = { ...stored?.providers?.[provider] };
   const { [field]: _, ...others } = before;
-  // `baseUrl` is always stored, even if it is empty.
+  // Keep an empty `baseUrl`, because the custom provider must have one.
   const changed = value || field === "baseUrl" ? { ...others, [field]: value } : others;
   const whole = provider === "custom" ? { baseUrl: "", ...changed } : changed;
   return { ...stored, providers: { ...stored?.providers, [provider]: whole } };

@@ -19,7 +19,7 @@ import { SetupInstructions } from "./setup-instructions.js";
 
 type CloudChange = Partial<NonNullable<AppConfig["cloud"]>>;
 
-/** Changes some fields of the section. The others keep the values that the server has now. */
+/** Changes some of the settings for the team cloud. The others keep the values that the server has now. */
 async function changeCloud(change: CloudChange): Promise<void> {
   await changeConfig("cloud", (stored) => ({ ...stored, ...change }));
   // Send a request right away, because it shows whether the server accepts the token.

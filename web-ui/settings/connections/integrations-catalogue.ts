@@ -5,7 +5,7 @@ export interface IntegrationRecord {
   id: IntegrationId;
   name: string;
   description: string;
-  /** The integration is only listed. It has no function yet. */
+  /** Whether the integration is only listed, because it has no function yet. */
   isReserved?: boolean;
 }
 

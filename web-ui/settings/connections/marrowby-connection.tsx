@@ -21,7 +21,9 @@ export function MarrowbyConnection() {
   );
 }
 
-/** Reads everything again that depends on the connection, so that boards show their tickets at once. */
+/**
+ * Returns a function that reloads everything that depends on the connection, so that boards show their tickets at once.
+ */
 function useRefresh() {
   const cache = rpc.useUtils();
   return () => Promise.all([cache.marrowby.invalidate(), cache.time.invalidate()]);

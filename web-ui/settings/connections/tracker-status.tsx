@@ -4,7 +4,10 @@ import { type RpcInputs, rpc } from "../../kit/rpc.js";
 
 const FRESH_MS = 15_000;
 
-/** For queries about which trackers are set up. They are polled, because another window may add or remove a key. */
+/**
+ * The options for queries about which trackers are set up. They are polled, because another window may add or remove a
+ * key.
+ */
 export const WATCHED = { staleTime: 0, refetchInterval: 5_000 };
 
 type Tracker = RpcInputs["time"]["trackerStatus"]["tracker"];

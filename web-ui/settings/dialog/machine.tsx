@@ -23,7 +23,7 @@ export default function MachinePane({ config, save, isSaving }: ConfiguredPanePr
   const browser = useSavedChoice((choice: string) =>
     save("linkBrowser", choice === "system" ? undefined : choice),
   );
-  // A settings file that was written by hand may lack some of these settings.
+  // Use defaults for missing settings, because the settings file may have been written by hand.
   const { port, defaultAgent, defaultColumns } = { ...defaultConfig(), ...config };
   return (
     <>

@@ -12,7 +12,7 @@ const filesOf = (room: string) =>
 
 it("mentions no setting that doesn't exist", () => {
   const named = ROOMS.flatMap(filesOf).flatMap((file) =>
-    // A text may continue on the next line of its file.
+    // Join the lines of each file, because a text may continue on the next line.
     [
       ...readFileSync(file, "utf8")
         .replace(/\s+/g, " ")

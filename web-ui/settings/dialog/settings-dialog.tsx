@@ -151,7 +151,7 @@ function SectionList({ current, onOpen }: { current: string; onOpen: (key: strin
   const sections = visibleSections(hasPane);
   return (
     <>
-      {/* On a phone there is no room for a list of sections next to the settings. */}
+      {/* On a phone, the sections are in a select, because there is no room for a list next to the settings. */}
       <div className="w-full sm:hidden">
         <Select aria-label="Settings section" value={current} onChange={({ target }) => onOpen(target.value)}>
           {optionsOf(sections.map(({ key, label }) => ({ value: key, label })))}
@@ -184,8 +184,8 @@ function SectionList({ current, onOpen }: { current: string; onOpen: (key: strin
 }
 
 /**
- * Returns what the user may see in the section "brain". If the team cloud doesn't answer, the last answer still counts.
- * If there is none, the tabs are shown, and explain the problem themselves.
+ * Returns what the user may see in the section "brain". If the team cloud doesn't answer, uses its last answer. Without
+ * one, allows all tabs, because they explain the problem themselves.
  */
 function useSettingsRights(section: string): SettingsRights {
   const enabled = section === "brain";

@@ -5,7 +5,10 @@ import { server } from "../../kit/rpc.js";
 import { pageCache } from "../../shell/page-cache.js";
 import { leaveProject } from "../../shell/window-events.js";
 
-/** Removes projects from this machine after asking the user. Their repositories stay. */
+/**
+ * Returns a function that removes a project from this machine after asking the user, and one that says why that failed.
+ * The repository stays.
+ */
 export function useProjectRemoval() {
   /** The id of the project that the user last tried to remove. */
   const [asked, setAsked] = useState<string | null>(null);

@@ -11,7 +11,10 @@ export type ToggleAction =
 
 const NOT_YOURS = "Switched off for the whole organization, so this is not yours to turn on.";
 
-/** Returns what users can do for themselves. The caller decides what it means if the organization has set nothing. */
+/**
+ * Returns what users can do for themselves. If the organization has set nothing, the caller decides whether
+ * `isOnForOrg` is true.
+ */
 export function featureToggleAction(isOnForOrg: boolean, { userEnabled }: Switchable): ToggleAction {
   if (!isOnForOrg) return { label: "Turn on for me", reason: NOT_YOURS };
   return userEnabled === false

@@ -48,7 +48,9 @@ export default function GettingStartedPage({ config, save, close }: ConfiguredPa
 
 interface ChecklistProps {
   steps: readonly FirstStep[];
-  /** The keychain can't be read. So the token for the first step is unknown, and a new one can't be stored. */
+  /**
+   * Whether the keychain can't be read. The token for the first step is then unknown, and a new one can't be stored.
+   */
   isKeychainClosed: boolean;
 }
 

@@ -91,7 +91,7 @@ function useExplained() {
   const [shown, setShown] = useState<string | null>(null);
   const current = useRef(shown);
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
-  /** True while a closed text returns the focus to its outline. This must not open the text again. */
+  /** Whether a closed text is just returning the focus to its outline, which must not open the text again. */
   const isReturning = useRef(false);
   useEffect(() => {
     current.current = shown;

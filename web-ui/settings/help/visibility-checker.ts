@@ -5,9 +5,9 @@ interface CheckedElement {
 }
 
 /**
- * Finds out which elements aren't covered by others. Each check takes a millisecond on a long page. So this only checks
- * an element again if it has moved, or if an overlay has opened or closed. Of all other elements, it checks one each
- * time, in turn.
+ * Finds out which elements aren't covered by others. A check takes a millisecond on a long page, so this only checks an
+ * element again if it has moved, or if an overlay has opened or closed. Each time, it also checks one of the unchanged
+ * elements, in turn.
  */
 export class VisibilityChecker {
   private known = new Map<Element, CheckedElement>();
@@ -39,7 +39,7 @@ export class VisibilityChecker {
       this.next.set(element, seen);
       return seen.isOnTop;
     }
-    // Otherwise the element's own outline would cover it.
+    // Make help mode's layer ignore the pointer, otherwise the element's own outline would cover it.
     layer?.setAttribute("data-measuring", "");
     const isOnTop = element.contains(document.elementFromPoint(x, y));
     this.next.set(element, { situation, isOnTop });

@@ -8,7 +8,7 @@ import { useAction } from "../../kit/use-action.js";
 
 type Result = RpcOutputs["config"]["resetChromeDevtoolsMcp"];
 
-/** Frees the browser profile that all sessions share, if a crashed browser still locks it. */
+/** Lets the user close all browsers that use the agents' shared profile, because a crashed one may still lock it. */
 export function ChromeDevtoolsRecovery() {
   const [outcome, setOutcome] = useState<Result | string | null>(null);
   const reset = useAction(rpc.config.resetChromeDevtoolsMcp, {

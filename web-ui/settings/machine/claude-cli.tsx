@@ -126,7 +126,7 @@ function LoadedSettings({ status }: { status: Status }) {
   );
 }
 
-/** The placeholder has the first moment of 1970 as its time. */
+/** Whether this machine was checked. Until then, the server returns a placeholder that is dated 1970. */
 function isChecked({ checkedAt }: Status): boolean {
   return Date.parse(checkedAt) > 0;
 }

@@ -27,7 +27,7 @@ export function FolderField(props: FolderFieldProps) {
   const { control, error, send } = useSavedText(stored, onSave, text);
   const [isChoosing, setChoosing] = useState(false);
   const isShowingStored = control.value.trim() === stored;
-  // The saved path may be wrong, or its folder may have been removed since.
+  // Check the saved folder, because its path may be wrong, or the folder may have been removed since.
   const problem = rpc.project.browse.useQuery(stored ? { path: stored } : skipToken).data?.error;
   const choose = (path: string) => {
     setChoosing(false);
@@ -43,7 +43,7 @@ export function FolderField(props: FolderFieldProps) {
           spellCheck={false}
           className="font-mono"
           onKeyDown={(event) => {
-            // Leaving the field saves the path. Saving here too would send a second request.
+            // Enter only leaves the field, which saves the path. Saving here too would send a second request.
             if (event.key === "Enter" && !event.nativeEvent.isComposing) event.currentTarget.blur();
           }}
         />

@@ -17,7 +17,10 @@ export interface ProjectGroup {
   label: string;
   /** Defaults to always. */
   shownWhen?: (project: ProjectRecord) => boolean;
-  /** For conditions that only the server knows. If this hook returns false, the group's heading is hidden too. */
+  /**
+   * A hook for conditions that only the server knows. If it returns false, the group is hidden together with its
+   * heading.
+   */
   useIsShown?: (project: ProjectRecord) => boolean;
   /** Shows the group's settings without its heading. Loaded when it is first shown. */
   Body: ComponentType<ProjectGroupProps>;

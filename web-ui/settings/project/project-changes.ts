@@ -9,8 +9,8 @@ import type { ProjectRecord } from "./groups.js";
 export function useProjectChange({ id }: ProjectRecord): (change: ProjectChange) => Promise<unknown> {
   const cache = rpc.useUtils();
   const { mutateAsync } = rpc.project.updateMeta.useMutation({
-    // Some screens request a project by its id and others by its slug, so all must be read again. The settings also
-    // decide where its time is logged.
+    // Reload all projects, because some screens request a project by its id and others by its slug. Also reload where
+    // time is logged, because that depends on these settings.
     onSuccess: () =>
       Promise.all([
         cache.project.list.invalidate(),

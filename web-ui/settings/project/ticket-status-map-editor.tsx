@@ -77,7 +77,8 @@ function statusChoices(
   isKnown: boolean,
 ) {
   const choices = names.map((name) => ({
-    // Marrowby ignores upper and lower case, but the select only shows a value that matches exactly.
+    // Use the stored spelling, because Marrowby ignores upper and lower case, but the select only shows a value that
+    // matches exactly.
     value: name.toLowerCase() === current?.toLowerCase() ? current : name,
     label: name,
   }));

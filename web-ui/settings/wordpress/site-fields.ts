@@ -75,7 +75,7 @@ export function recordOf(fields: SiteFields, site: WordpressSite | null): SiteRe
     wpUsername: filled("wpUsername"),
     wpAppPassword: fields.wpAppPassword || undefined,
     wpMode: fields.wpMode,
-    // The form doesn't show this field, but saving replaces the whole record.
+    // Keep the stored project, because saving replaces the whole record, and the form doesn't show this field.
     projectSlug: site?.projectSlug,
   };
 }

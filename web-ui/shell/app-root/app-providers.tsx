@@ -6,8 +6,8 @@ import { offerFolderTrust } from "../refusal.js";
 import { AppRoot } from "./app-root.js";
 
 /**
- * `onFailedChange` calls these functions for every failed change, in addition to the caller's own error handling. They
- * offer the user a way to fix the cause and try again.
+ * After every failed change, `offerFolderTrust` and `offerNewWorktrees` offer the user a way to fix the cause and try
+ * again. The caller's own error handling still runs.
  */
 onFailedChange(offerFolderTrust);
 onFailedChange((error) => void offerNewWorktrees(error));

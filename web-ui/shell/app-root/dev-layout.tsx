@@ -91,8 +91,8 @@ export function DevLayout({ at, names, go, data, canOpenAdmin }: DevLayoutProps)
 }
 
 /**
- * If a card is open when the user selects another project, opens a card there whose agent is running or waits for a
- * review. Opens none if the sessions of that project aren't loaded yet.
+ * Returns a function that selects another project. If a card is open, the function opens a card of the new project
+ * whose agent is running or waits for a review. It opens none if the sessions of that project aren't loaded yet.
  */
 function useSelectProject(go: Navigator): (project: string) => void {
   const cache = rpc.useUtils();

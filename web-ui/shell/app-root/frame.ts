@@ -39,7 +39,7 @@ export interface DevHeaderProps {
   onSwitchToPage: (mode: AppMode) => void;
   onOpenSuggestions: () => void;
   onOpenInbox: () => void;
-  /** Missing if the user isn't allowed to open it. */
+  /** Missing if the user isn't allowed to open the administration. */
   onOpenAdmin?: () => void;
 }
 
@@ -56,14 +56,14 @@ export interface AttentionCounts {
 
 export interface TopNavProps {
   mode: AppMode;
-  /** The area that shows instead of a project, in the mode of the boards. */
+  /** In the mode "dev", the area that shows instead of a project. */
   area?: Area | null;
   counts: AttentionCounts;
   slug?: string | null;
   onMode: (mode: AppMode) => void;
   onOpenInbox: () => void;
   onOpenSuggestions: () => void;
-  /** Missing if the user isn't allowed to open it. */
+  /** Missing if the user isn't allowed to open the administration. */
   onOpenAdmin?: () => void;
   onOpenSettings: () => void;
 }
@@ -73,7 +73,7 @@ export interface NavBarCustomizerProps {
   className?: string;
 }
 
-/** By card id. */
+/** The state of each card's session, by card id. */
 export type SessionStates = Readonly<Record<string, { state: string; needsInput?: boolean }>>;
 
 export interface SessionNotificationsOptions {

@@ -8,7 +8,9 @@ interface MainAreaProps {
   children: ReactNode;
 }
 
-/** Kept outside of the component, because a change of layout mounts it again. */
+/**
+ * The name of the last screen. Kept outside of the component, because a change of layout mounts the component again.
+ */
 let shownName: string | null = null;
 
 /** Marks buttons that open a screen and stay visible afterwards. The focus may move from them to the new screen. */

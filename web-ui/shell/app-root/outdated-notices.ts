@@ -41,7 +41,7 @@ const now = (untrue: string, since = ""): Fact => ({ name: untrue + since, untru
 const untrueBySessions = (sessions: SessionMap) =>
   Object.values(sessions).flatMap(({ taskId, state, startedAt, timeLogged }) => [
     ...(state === "running" ? [now(startName(taskId))] : []),
-    // This also proves that the agent could start. It may have started and finished while the page was hidden.
+    // These states also prove that the agent could start, even if it started and finished while the page was hidden.
     ...(state === "review" || state === "completed" ? [now(startName(taskId), startedAt)] : []),
     ...(timeLogged ? [now(timeLogName(taskId))] : []),
   ]);
@@ -55,7 +55,8 @@ const untrueByCards = (cards: NonNullable<ProjectCards>) =>
 
 /**
  * Removes the notices that have become outdated since the last read of the project's list. A fact that was already true
- * removes nothing: a card that was in Done before may have failed to merge from there.
+ * removes nothing, because the notice may be newer: for example, merging a card can fail after the card was moved to
+ * Done.
  */
 function useNoticeRemoval<List>(
   project: string | null,

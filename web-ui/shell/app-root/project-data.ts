@@ -9,7 +9,7 @@ const MEMORIES_POLL_MS = 60_000;
 export interface ProjectData {
   sessionMap: SessionMap | undefined;
   cards: ProjectCards;
-  /** False while the cards in Done, or all other cards, are still loading. */
+  /** Whether all cards are loaded. The cards in Done are loaded separately from the others. */
   hasAllCards: boolean;
   /** The number of memories that wait for review. */
   pendingCount: number;
@@ -31,9 +31,9 @@ export function useProjectData(project: string | null, goesOnHidden: boolean): P
 }
 
 /**
- * Polls the sessions of a project. If notifications are allowed, continues while the page is hidden, because the
- * sessions show when an agent waits. Doesn't retry: the query cache would delay the retry until the page is visible,
- * and every later poll with it.
+ * Polls the sessions of a project. If `goesOnHidden` is set, continues while the page is hidden, because notifications
+ * need the sessions. Doesn't retry, because the query cache would delay the retry until the page is visible, and every
+ * later poll with it.
  */
 export function useSessions(project: string | null, goesOnHidden: boolean): SessionMap | undefined {
   return rpc.session.list.useQuery(project === null ? skipToken : { slug: project }, {

@@ -10,7 +10,7 @@ interface ProjectElsewhereProps {
   onLeave: () => void;
 }
 
-/** Shown instead of the board if the project isn't on this machine. */
+/** Shown instead of the board if the project isn't on this machine, or if its file can't be read. */
 export function ProjectElsewhere({ slug, onLeave }: ProjectElsewhereProps) {
   const team = rpc.project.cloudProjects.useQuery(undefined, { retry: false }).data;
   const damage = useDamagedProjects().textOf(slug);

@@ -22,12 +22,11 @@ const areas: Record<Area, string> = {
 const subViews: Record<Exclude<SubView, "board">, string> = { git: "Git", memory: "Memory", scope: "Scope" };
 
 export function modeLabel({ mode }: Navigation, features: readonly PageFeature[] | undefined): string {
-  // A screen that was just switched off stays open until the user leaves it.
+  // Also searches the screens that are switched off, because an open one stays open until the user leaves it.
   const row = [...availableAppModes(features), ...appModeRows].find((other) => other.mode === mode);
   return row?.label ?? pageIdOfMode(mode) ?? mode;
 }
 
-/** Returns the names of the current screen. */
 export function screenNames(
   at: Navigation,
   projects: readonly { id: string; name: string }[] | undefined,

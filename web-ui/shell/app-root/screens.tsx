@@ -9,7 +9,7 @@ const toNothing = () => () => null;
 export const TaskDetailView = onDemand(() =>
   import("../../card/task-detail-view.js").then((file) => file.TaskDetailView),
 );
-/** Called while the board is idle, so that the first card opens at once. */
+/** Loads the code of a card's screen while the board is idle, so that the first card opens at once. */
 export function fetchCardScreen(): void {
   const files = [import("../../card/task-detail-view.js"), import("../terminal/terminal-view.js")];
   // If loading still fails when the user opens a card, the card's screen says so.

@@ -23,7 +23,7 @@ export interface AssigneePickerProps {
   onCancel?: () => void;
 }
 
-/** Selects the owner of a card: the user, a member of the Teamwork project, or anybody by name. */
+/** Lets the user select the owner of a card: themselves, a member of the Teamwork project, or anybody by name. */
 export function AssigneePicker({ initial, teamworkProjectId, onPick, onCancel }: AssigneePickerProps) {
   const [isTyping, setTyping] = useState(false);
   const me = rpc.teamwork.getMe.useQuery(undefined, { staleTime: FRESH_MS }).data;

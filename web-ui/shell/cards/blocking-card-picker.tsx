@@ -10,7 +10,7 @@ export interface BlockingCardPickerProps {
   onClose: () => void;
 }
 
-/** Selects a card that this card must wait for. */
+/** Lets the user select a card that must be done before this one starts. */
 export function BlockingCardPicker({ slug, cardId, onClose }: BlockingCardPickerProps) {
   const cache = rpc.useUtils();
   const dependencies = rpc.board.getDependencies.useQuery({ slug }).data;

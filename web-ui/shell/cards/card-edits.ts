@@ -21,7 +21,7 @@ export interface EditsState {
   failures: { readonly [Field in TextField]?: string };
   /** Whether a save was refused because somebody else has changed the same words. */
   clashes: { readonly [Field in TextField]?: boolean };
-  /** Choices that the server hasn't answered yet. */
+  /** What the user has chosen, such as another column, until the server has stored or refused it. */
   choices: CardFields;
 }
 
@@ -58,7 +58,7 @@ export class CardEdits extends KeptState<EditsState> {
     return this.get().texts[field]?.text ?? this.stored[field] ?? "";
   }
 
-  /** Call this with the card whenever it was read. */
+  /** Call this with the card each time it was loaded from the server. */
   readonly take = (card: CardRecord): void => {
     this.stored = card;
     for (const field of TEXT_FIELDS) {
@@ -84,7 +84,7 @@ export class CardEdits extends KeptState<EditsState> {
     void this.send(field);
   }
 
-  /** Saves the user's text instead of the stored one. The user has seen both. */
+  /** Replaces the stored text by the user's text. Call this only after the user has seen both. */
   insist(field: TextField): void {
     const draft = this.get().texts[field];
     const base = this.stored[field] ?? "";
@@ -214,7 +214,7 @@ export class CardEdits extends KeptState<EditsState> {
     if (value === undefined) return false;
     const { slug, cardId } = this;
     await this.update({ slug, cardId, updates: only(choices, field) }).catch(() => null);
-    // If the user has chosen again in the meantime, the new choice is still to be sent.
+    // If the user has chosen again in the meantime, keep the new choice, because it hasn't been sent yet.
     if (this.get().choices[field] === value) {
       const { [field]: _answered, ...others } = this.get().choices;
       this.change({ choices: others });
@@ -225,7 +225,7 @@ export class CardEdits extends KeptState<EditsState> {
   private async update(input: CardUpdate): Promise<CardRecord> {
     const { slug, cardId } = this;
     const card = await server.board.updateCard.mutate(input);
-    // A request that is still running may return an older card.
+    // Cancel a request that is still running, because it may return an older card.
     await pageCache.board.getCard.cancel({ slug, cardId });
     pageCache.board.getCard.setData({ slug, cardId }, card);
     this.stored = card;
@@ -315,7 +315,7 @@ function isFieldOf(fields: CardFields, name: string): name is keyof CardFields {
   return Object.hasOwn(fields, name);
 }
 
-/** A card keeps its old title if the new one is empty. */
+/** Returns false for an empty title, because the card then keeps its old one. */
 function isStorable(field: TextField, { text }: TextDraft): boolean {
   return field !== "title" || text.trim() !== "";
 }

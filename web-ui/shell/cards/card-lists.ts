@@ -37,7 +37,7 @@ export interface CardLists {
   cards: readonly ListedCard[] | undefined;
   /** Whether both the active and the done cards are loaded. Before that, a missing card may be in the other list. */
   isComplete: boolean;
-  /** Why the cards are missing or outdated. Null if they aren't. */
+  /** Why the cards outside of Done are missing or outdated. Null if they aren't. */
   failure: string | null;
 }
 
@@ -58,7 +58,7 @@ export function useCardLists(slug: string | null): CardLists {
   return { cards, isComplete: !!active.data && !!done.data, failure: useReadFailure(active) };
 }
 
-/** Like `useCardLists`, but returns all done cards. Without `pollMs`, the cards are loaded only when needed. */
+/** Like `useCardLists`, but returns all done cards. Without `pollMs`, the cards aren't polled. */
 export function useAllCards(slug: string | null, pollMs?: number) {
   const query = useCardQuery(slug === null ? null : { slug }, pollMs);
   const changes = useChanges(slug);
@@ -68,8 +68,8 @@ export function useAllCards(slug: string | null, pollMs?: number) {
 }
 
 /**
- * Returns a card from the loaded lists, for a screen that hasn't loaded the card itself yet. Undefined if there is
- * none.
+ * Returns a card from the loaded lists, for a screen that hasn't loaded the card itself yet. Undefined if no list
+ * contains the card.
  */
 export function findListedCard(slug: string, cardId: string): ListedCard | undefined {
   const queryKey = getQueryKey(rpc.board.getCards, { slug }, "query");
@@ -110,11 +110,12 @@ function useDoneCardsRefresh(slug: string | null, active: readonly ListedCard[] 
 }
 
 /**
- * Call this after any change that isn't a move. Reloads the cards and sessions on the screen at once, and others when
- * they are next shown. Covers all projects, because some queries identify a project by its id and others by its slug.
+ * Call this after any change to cards, except after `moveCard`, `trashCards` and `reorderCards`, which reload the lists
+ * themselves. Reloads the cards and sessions on the screen at once, and others when they are next shown. Covers all
+ * projects, because some queries identify a project by its id and others by its slug.
  */
 export async function refreshCards(): Promise<void> {
-  // The counts next to the projects' names. They come from the team cloud, so the caller doesn't wait for them.
+  // Loads the counts next to the projects' names. They come from the team cloud, so the caller doesn't wait for them.
   void pageCache.project.stats.invalidate();
   await Promise.all([
     pageCache.board.getCards.invalidate(),

@@ -13,7 +13,7 @@ interface CardPickerDialogProps {
   title: string;
   /** Says what happens when the user picks a card. */
   hint?: string;
-  /** Returns the cards that match a search. Undefined while that isn't known yet. */
+  /** Returns the cards to offer for a search. Undefined while they aren't known yet. */
   offer: (cards: readonly ListedCard[], search: string) => readonly ListedCard[] | undefined;
   /** Shown if there is no card to pick. */
   emptyText: string;

@@ -25,7 +25,7 @@ export interface CardState {
   label: string | null;
 }
 
-/** Returns the label of a card's state. States that stop the work take precedence. */
+/** Returns the label and the colour of a card's state. States that stop the work take precedence. */
 export function cardState({ session, focus, blocker, isAtGate }: CardSituation): CardState {
   const needsInput = !focus && !!session?.needsInput;
   if (needsInput) return { tone: "blocked", pulse: false, label: "Needs input" };
@@ -68,7 +68,7 @@ export function statusLine({ card, session, landed, focus, blocker }: CardSituat
   return { text: place, tone: "neutral", icon: "branch", isPlace: true };
 }
 
-/** On the board, the column shows these states. An open card has no column around it. */
+/** Labels that only an open card has. On the board, the card's column and its status line say enough. */
 const ownStates: Partial<Record<CardSession["state"], CardState>> = {
   failed: { tone: "blocked", pulse: false, label: "Failed" },
   paused: { tone: "neutral", pulse: false, label: "Paused" },

@@ -17,7 +17,7 @@ export interface CheckListProps {
   /** Why the rows couldn't be loaded. */
   failure?: string | null;
   rows: readonly CheckRow[];
-  /** In the order in which the user ticked them. */
+  /** The values of the ticked rows, in the order in which the user ticked them. */
   chosen: readonly string[];
   onChange: (chosen: string[]) => void;
 }

@@ -7,7 +7,10 @@ import { StackedNotice } from "./notice-stack.js";
 const FRESH_MS = 30_000;
 const POLL_MS = 60_000;
 
-/** Says that a folder's own settings run programs. No agent can start there until the user allows them. */
+/**
+ * Says that a folder's own settings run programs, and lets the user review them. No agent can start in the folder until
+ * the user allows them.
+ */
 export function FolderTrustNotice({ folder }: { folder: string | null | undefined }) {
   const { data } = rpc.trust.status.useQuery(folder ? { folder } : skipToken, {
     staleTime: FRESH_MS,

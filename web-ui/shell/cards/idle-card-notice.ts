@@ -6,8 +6,8 @@ import { resumeCard } from "./resume-card.js";
 import { startCard } from "./start-card.js";
 
 /**
- * After a card was moved to In Progress, notifies the user if no agent works on it. It looks like a card with an agent,
- * but a move doesn't start one.
+ * After a card was moved to In Progress, notifies the user if no agent works on it. The user may expect one, but moving
+ * a card doesn't start its agent.
  */
 export async function notifyIfIdle(slug: string, cardId: string, toColumnId: string): Promise<void> {
   if (!isInProgress(toColumnId)) return;

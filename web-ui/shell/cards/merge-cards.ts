@@ -11,7 +11,10 @@ export interface PlacedCard {
 
 /** A change by the user that the loaded lists don't contain yet. */
 export type CardChange<Card extends PlacedCard = PlacedCard> =
-  /** `card` is the card before the move, because for a moment it may be in none of the loaded lists. */
+  /**
+   * `card` is the card before the move. It is needed because for a moment, none of the loaded lists may contain the
+   * card.
+   */
   | { kind: "move"; card: Card; toColumnId: string }
   | { kind: "order"; columnId: string; cardIds: readonly string[] };
 
@@ -80,7 +83,7 @@ function findInsertPosition(cards: readonly PlacedCard[], { columnId, createdAt 
   return place < 0 ? cards.length : place;
 }
 
-/** Sorts like the server: first the listed cards, then those that were added to the column since. */
+/** Sorts a column like the server: first the cards in `cardIds`, then those that were added to the column since. */
 function withOrder<Card extends PlacedCard>(
   cards: readonly Card[],
   { columnId, cardIds }: { columnId: string; cardIds: readonly string[] },

@@ -37,7 +37,10 @@ export async function moveCard(
   return answer;
 }
 
-/** Returns the ids of the cards that are now in the trash. Refused cards come back without a message. */
+/**
+ * Moves cards to the trash. Returns the ids of those that the server has accepted. The others come back to the board
+ * without a message.
+ */
 export async function trashCards(slug: string, cards: readonly ListedCard[]): Promise<string[]> {
   const answers = await Promise.all(
     cards.map((card) =>
@@ -60,12 +63,13 @@ export async function trashCards(slug: string, cards: readonly ListedCard[]): Pr
 
 export async function takeOutOfTrash(slug: string, card: ListedCard, toColumnId: string): Promise<void> {
   const answer = await moveCard(slug, { ...card, columnId: TRASH_COLUMN }, toColumnId);
-  // Moving the card to the trash has ended its agent.
+  // Notify the user if no agent works on the card, because moving it to the trash has ended its agent.
   if (answer) await notifyIfIdle(slug, card.id, toColumnId);
 }
 
 /**
- * `cardIds` must contain all cards of the column. If the server refuses, the old order comes back without a message.
+ * Changes the order of a column's cards. `cardIds` must contain all of them. If the server refuses, the old order comes
+ * back without a message.
  */
 export function reorderCards(slug: string, columnId: string, cardIds: string[]): Promise<unknown> {
   return changeLists(slug, { kind: "order", columnId, cardIds }, () =>

@@ -11,14 +11,20 @@ import { Button } from "../../kit/button.js";
 import { Listeners } from "../../kit/listeners.js";
 import { Notice, type NoticeProps } from "./notice.js";
 
-/** From the most to the least serious: it stops the work, something is wrong, it is worth knowing, it can wait. */
+/**
+ * The ranks of notices, from the most to the least serious: it stops the work, something is wrong, it is worth knowing,
+ * it can wait.
+ */
 const ranks = ["blocked", "warn", "accent", "later"] as const;
 type NoticeRank = (typeof ranks)[number];
 
 class Stack {
   private entries: { id: string; rank: NoticeRank }[] = [];
   private readonly listeners = new Listeners();
-  /** The ids in display order, and whether all notices show. The same object until the next change. */
+  /**
+   * The ids in display order, and whether all notices show. Must be the same object until the next change, otherwise
+   * `useSyncExternalStore` would make React render endlessly.
+   */
   order: { ids: readonly string[]; isOpen: boolean } = { ids: [], isOpen: false };
   readonly subscribe = this.listeners.add;
 

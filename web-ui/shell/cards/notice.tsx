@@ -6,7 +6,10 @@ const tints = { warn: "bg-warn/10", blocked: "bg-blocked/10", accent: "bg-accent
 
 export interface NoticeProps {
   tone?: keyof typeof tints;
-  /** "alert" if the notice appears while the user is busy with something else. */
+  /**
+   * "alert" if the notice appears while the user is busy with something else, so that screen readers announce it at
+   * once.
+   */
   role?: "alert" | "status";
   /** Buttons at the end of the notice. */
   actions?: ReactNode;

@@ -28,7 +28,7 @@ export async function storeEdits(slug: string, cardId: string): Promise<void> {
   if (reason) throw new Error(reason);
 }
 
-/** Sends the unsaved texts when the page closes. It has no time to wait for responses. */
+/** Sends the unsaved texts when the page closes, without waiting for responses. */
 watchPageEnd({
   leave() {
     for (const update of [...edits.values()].flatMap((each) => each.unsaved())) {
@@ -38,9 +38,9 @@ watchPageEnd({
 });
 
 /**
- * Keeps unsaved texts for the next page, which sends them again, because a closed page can't notice that the server
- * refused them. If the tab itself was closed, only texts are kept that the server had already refused, because it can
- * be days until the next page.
+ * When the page closes, keeps the unsaved texts for the next page. That page sends them again, because the closed one
+ * can't notice whether the server has refused them. If the tab itself was closed, only texts are kept that the server
+ * had already refused, because it can be days until the next page.
  */
 const drawer = new UnsavedStorage("cards", () =>
   [...edits].flatMap(([name, each]) => {

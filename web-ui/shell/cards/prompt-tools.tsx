@@ -9,7 +9,7 @@ import { Spinner } from "../../kit/loading.js";
 interface PromptToolsProps {
   isEnhancing: boolean;
   canEnhance: boolean;
-  /** What happens to the enhanced text. */
+  /** Says what happens to the enhanced text. Shown in the button's tooltip. */
   enhanceNote: string;
   onEnhance: () => void;
   /** Missing if there is no earlier text to restore. */

@@ -46,7 +46,10 @@ export function branchChoice(shape: ProjectShape, repo: string, baseRefs: BaseRe
   };
 }
 
-/** Choosing the project's default removes the card's own choice, so that the card follows the project. */
+/**
+ * Returns the card's base branches after the user has chosen one. Choosing the project's default removes the card's own
+ * choice, so that the card follows the project.
+ */
 export function withBranch(shape: ProjectShape, baseRefs: BaseRefs, repo: string, branch: string): BaseRefs {
   const { [repo]: _before, ...others } = baseRefs;
   return branch === usualBranch(shape, repo) ? others : { ...others, [repo]: branch };

@@ -17,14 +17,14 @@ const FRESH_MS = 60_000;
 
 export interface RepoPickerProps {
   slug: string;
-  /** In the order in which the user selected them. */
+  /** The selected repositories, in the order in which the user selected them. */
   value: readonly string[];
   onChange: (repos: string[]) => void;
   /** The card's prompt, if an agent may select the repositories by it. */
   prompt?: string;
   className?: string;
   baseRefs?: BaseRefs;
-  /** Without it, each repository uses its own branch, and the user can't choose another one. */
+  /** Missing if the user can't choose the base branches here. */
   onBaseRefsChange?: (baseRefs: BaseRefs) => void;
   /** Points to the first repository's button, so that the caller can focus it. */
   first?: Ref<HTMLButtonElement> | undefined;

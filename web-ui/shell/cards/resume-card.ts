@@ -11,7 +11,7 @@ const CHAT_ELSEWHERE =
   "This card's chat lives on another machine. Start a fresh session here? " +
   "It will be primed with the synced brain and card history.";
 
-/** Set if the feedback contains the words of clients. */
+/** Set if the agent revises a design after a client's review. The feedback then contains the client's words. */
 type Revision = RpcInputs["session"]["resume"]["revision"];
 
 const resumeName = (cardId: string) => `resume ${cardId}`;
@@ -61,7 +61,7 @@ export async function startAfresh(slug: string, cardId: string): Promise<boolean
 
 async function askToStartAfresh(input: RpcInputs["session"]["start"], refusal: unknown): Promise<boolean> {
   const sentence = errorSentence(refusal);
-  // Some agents never store their chat. The server's message then says so.
+  // Some agents never store their chat. Then ask with the server's message, which says so.
   const question = sentence.includes("another machine") ? CHAT_ELSEWHERE : sentence;
   if (!(await confirmDialog(question, { title: "Start afresh", confirmLabel: "Start afresh" }))) return false;
   return startCard({ ...input, afresh: true });

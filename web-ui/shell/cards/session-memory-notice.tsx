@@ -3,8 +3,8 @@ import { Notice } from "./notice.js";
 
 interface MemoryFault {
   /**
-   * The `memoryFault` from `session.list`. Any value but "stale" means that the team's memory refuses this machine's
-   * own credential.
+   * The `memoryFault` from `session.list`, if there is one. Any fault but "stale" means that the team's memory refuses
+   * this machine's own credential.
    */
   fault: string | null | undefined;
 }

@@ -37,7 +37,7 @@ describe("startCard", () => {
       }),
     ];
     const prompts: unknown[] = [];
-    // The page does this for every failed change.
+    // `AppProviders` does the same on the real page.
     ends.push(onFailedChange(offerFolderTrust));
     ends.push(subscribeFolderTrustPrompt((prompt) => prompts.push(prompt)));
     expect(await startCard(card)).toBe(false);

@@ -19,9 +19,9 @@ const TakeOverPrimaryDialog = dialogOnDemand(() =>
 type StartInput = RpcInputs["session"]["start"];
 
 interface StartOptions {
-  /** Set if the caller has already called `askAboutUpdate`. */
+  /** Whether the caller has already called `askAboutUpdate`, so that the user isn't asked twice. */
   isUpdateAsked?: boolean;
-  /** Called instead of showing a notice. */
+  /** Called with the error, instead of showing a notice. */
   onFailed?: (error: unknown) => void;
 }
 
@@ -29,9 +29,9 @@ interface StartOptions {
 export const startName = (cardId: string) => `start ${cardId}`;
 
 /**
- * Starts a card's agent. Every screen uses this function. Asks the user for what is missing, and reports a failure even
- * if they have gone to another screen. Returns true if the agent runs, and false also if the card is already being
- * started.
+ * Starts a card's agent. Every screen uses this function. Asks the user first if there is something to decide, such as
+ * taking over a colleague's card. Reports a failure even if they have gone to another screen. Returns true if the agent
+ * runs, and false also if the card is already being started.
  */
 export async function startCard(input: StartInput, options?: StartOptions): Promise<boolean> {
   const start = () => server.session.start.mutate(input, longCall);

@@ -18,7 +18,7 @@ export interface TakeOverPrimaryDialogProps {
   onClose: () => void;
 }
 
-/** Asks the user before the card gets a new owner. */
+/** Asks the user whether they want to become the card's owner. */
 export function TakeOverPrimaryDialog(props: TakeOverPrimaryDialogProps) {
   const { slug, cardId, existingName, isBegunElsewhere, onResolved, onClose } = props;
   const me = rpc.teamwork.getMe.useQuery(undefined, { staleTime: FRESH_MS }).data;

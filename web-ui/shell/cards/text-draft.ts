@@ -14,7 +14,10 @@ export interface TextDraft {
   sent?: readonly string[];
 }
 
-/** If an earlier text may have been stored, the draft is unsaved even if the user has typed the original text again. */
+/**
+ * Whether the draft has to be saved. If the server may have stored an earlier text, this is so even if the user has
+ * typed the original text again.
+ */
 export function isUnsaved({ text, saved, sent = [] }: TextDraft): boolean {
   return text !== saved || sent.some((earlier) => earlier !== text);
 }
@@ -60,7 +63,10 @@ function hasAddition(sent: string, stored: string): boolean {
   return withAddedNotes(sent, sent, stored) !== sent;
 }
 
-/** Keeps the spaces at the end of the text, unlike the server, because the user may be about to type there. */
+/**
+ * Adds what others have appended to the stored text. Keeps the spaces at the end of the text, unlike the server,
+ * because the user may be about to continue typing after them.
+ */
 function withAddition(text: string, begunFrom: string, stored: string): string {
   const merged = withAddedNotes(text, begunFrom, stored);
   return merged === text ? text : text + merged.slice(text.trimEnd().length);

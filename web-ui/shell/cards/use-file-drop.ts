@@ -1,6 +1,9 @@
 import { type DragEvent as ReactDragEvent, useEffect, useState } from "react";
 
-/** Accepts files that the user drops on an element. The browser handles everything else that is dragged over it. */
+/**
+ * Returns the handlers for an element that accepts dropped files, and whether files are being dragged over it. The
+ * browser handles everything else that is dragged.
+ */
 export function useFileDrop(onFiles: (files: readonly File[]) => void) {
   // A count, because the pointer also enters and leaves every child element.
   const [depth, setDepth] = useState(0);

@@ -15,7 +15,7 @@ interface Branches {
 export function usualBase(project: Stored, machine: Stored, branches: Branches | undefined): string {
   const chosen = project?.baseRef?.trim();
   if (chosen) return chosen;
-  // Without any branches, `current` is only a guess.
+  // Without any branches, `current` is only a guess, so leave the decision to the server.
   if (!branches || branches.branches.length === 0) return "";
   const usual = machine?.baseRef?.trim();
   const isThere = branches.branches.some(({ name }) => name === usual || name === `origin/${usual}`);

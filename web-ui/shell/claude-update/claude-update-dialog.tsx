@@ -29,7 +29,7 @@ export function ClaudeUpdateDialog(props: ClaudeUpdateDialogProps) {
     onFailed: (reason) => setError(errorSentence(reason, "Upgrade failed")),
   });
   const dismissal = useAction(rpc.claudeUpdate.dismissVersion, {
-    // If this fails, the user is asked again next time.
+    // Continue even if this fails. The user is then asked again next time.
     onFailed: () => onProceed("dismissed"),
   });
   const start = () => {

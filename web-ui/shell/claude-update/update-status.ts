@@ -4,7 +4,7 @@ export type ClaudeUpdateStatus = RpcOutputs["claudeUpdate"]["status"];
 
 const POLL_MS = 60 * 60 * 1000;
 
-/** All callers share one response. Undefined until it has arrived. */
+/** Returns the installed and the latest version of Claude Code. Undefined until the server has responded. */
 export function useClaudeUpdateStatus(): ClaudeUpdateStatus | undefined {
   return rpc.claudeUpdate.status.useQuery(undefined, { refetchInterval: POLL_MS }).data;
 }

@@ -24,8 +24,8 @@ async function isConfirmed(name: string, ...question: Parameters<typeof confirmD
 }
 
 /**
- * Returns whether the user really wants to complete the card now and on this machine. Asks them if its agent is busy or
- * waits for an answer, because completing ends the agent and would merge half of its work.
+ * Returns whether the user really wants to complete the card now and on this machine. If the card's agent is busy or
+ * waits for an answer, the user must confirm it, because completing ends the agent and would merge half of its work.
  */
 export async function confirmCompleteNow(
   slug: string,
@@ -46,8 +46,8 @@ export async function confirmCompleteNow(
 }
 
 /**
- * Asks the user if a colleague has continued the card on another machine, because the colleague's work would be missing
- * or merged a second time.
+ * If a colleague has continued the card on another machine, asks the user whether to complete it nevertheless, because
+ * the colleague's work would be missing or merged a second time. Returns false if the user declines.
  */
 export async function confirmCompleteHere(
   slug: string,

@@ -23,9 +23,9 @@ export interface CompleteCardOptions {
   card?: TimedCard | null;
   /** Decides whether to ask for the card's time. */
   gate?: (card?: TimedCard | null) => Promise<boolean>;
-  /** Completes the card only after its time was logged. */
+  /** Whether to complete the card only after its time was logged. */
   waitsForTime?: boolean;
-  /** For a screen that shows the outcome itself. If it returns false, a notice shows the outcome instead. */
+  /** Shows the outcome on the caller's own screen. If it returns false, a notice shows the outcome instead. */
   onResult?: (result: ApproveResult, input: ApproveInput) => boolean;
 }
 
@@ -53,7 +53,7 @@ export async function completeCard(
   });
 }
 
-/** Handles the response of `session.approve` and `session.finish`. */
+/** Reports the outcome of `session.approve` or `session.finish`, and reloads the cards. */
 export async function settleCompletion(
   result: ApproveResult,
   input: ApproveInput,
@@ -113,7 +113,7 @@ export async function reportUnloggedTime(
   }
 }
 
-/** Shows the Log Time dialog of a card, from any screen. */
+/** Shows the Log Time dialog of a card, from any screen. Returns "cancelled" also if the dialog is already open. */
 export async function askForTime(
   slug: string,
   cardId: string,

@@ -6,7 +6,10 @@ const LOGGING = "log time ";
 
 /** The name of a running completion, and the key of the notice that the card wasn't completed. */
 export const completionName = (cardId: string) => `complete ${cardId}`;
-/** The key of the notice that a card was moved to Done without merging. Completing the card makes that outdated. */
+/**
+ * The key of the notice that a card was moved to Done without merging. The notice disappears when the card is
+ * completed.
+ */
 export const unmergedName = (cardId: string) => `unmerged ${cardId}`;
 /** The name under which a card's time is logged, and the key of the notice that it wasn't logged. */
 export const timeLogName = (cardId: string) => LOGGING + cardId;
@@ -14,13 +17,14 @@ export const timeLogName = (cardId: string) => LOGGING + cardId;
 interface Completion {
   slug: string;
   taskId: string;
-  /** Set if this continues an earlier press of "Complete", whose questions the user has already answered. */
+  /** Whether this continues an earlier press of "Complete", whose questions the user has already answered. */
   isFollowUp?: boolean;
 }
 
 /**
- * Runs `complete`. Every way to complete a card must go through here. Returns null if the user decides against it, or
- * if the card is already being completed. In that case, the earlier call reports the outcome.
+ * Runs `complete`, after asking the user if necessary. Every way to complete a card must use this function. Returns
+ * null if the user decides against it, or if the card is already being completed. In that case, the earlier call
+ * reports the outcome.
  */
 export async function whileCompleting<Result>(
   { slug, taskId, isFollowUp }: Completion,

@@ -34,7 +34,7 @@ export function CompletionOutcomePanel(props: CompletionOutcomePanelProps) {
   const outcome = completionOutcome(result);
   if (!outcome) return null;
   const { followUps } = outcome;
-  // Follow-ups that complete the card only exist while it isn't completed yet. The text is then a question.
+  // Follow-ups that complete the card only exist while the card isn't completed yet. The text is then a question.
   const isQuestion = followUps.some(({ kind }) => kind === "approve");
   return (
     <div
@@ -82,7 +82,7 @@ export function CompletionOutcomePanel(props: CompletionOutcomePanelProps) {
 /** Scrolls the panel into view. In a low or enlarged window, it appears below the visible part. */
 const showWhole = (panel: HTMLElement | null) => panel?.scrollIntoView({ block: "nearest" });
 
-/** Sends each decision together with the earlier ones. */
+/** Returns a function that completes the card again, with the user's new decision and all earlier ones. */
 function useFollowUps({ slug, taskId, input: sent, onOutcome, onCompleted }: CompletionOutcomePanelProps) {
   const [extras, setExtras] = useState<Partial<ApproveInput>>({});
   const isShown = useIsShown();

@@ -18,7 +18,7 @@ const finishName = (cardId: string) => `finish ${cardId}`;
 export async function finishCard(
   slug: string,
   taskId: string,
-  /** Returns false if the screen can't show the outcome any more. */
+  /** Shows the outcome on the caller's own screen. If it returns false, a notice shows the outcome instead. */
   onResult: (result: ApproveResult, input: ApproveInput) => boolean,
   /** Called if the user wants to publish the change first. Defaults to the publish dialog. */
   publish?: () => unknown,

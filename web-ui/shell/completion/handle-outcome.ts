@@ -16,8 +16,8 @@ export interface CompletionClient {
 }
 
 /**
- * Shows what a completion left open, in a notice that stays and offers what the user can do about it. The notice
- * belongs to no screen. Returns false if there is nothing to report.
+ * Shows what a completion left open, in a notice that stays and offers what the user can do about it. The notice is
+ * visible on every screen. Returns false if there is nothing to report.
  */
 export function handleCompletionOutcome(
   result: ApproveResult,
@@ -47,7 +47,7 @@ export function handleCompletionOutcome(
     show(outcome, result.ok ? undefined : completionName(taskId));
     return true;
   }
-  // The rest stays true even if the branch is pushed later, so it gets a notice of its own.
+  // The other results stay true even if the branch is pushed later, so they get a notice of their own.
   const lasting = completionOutcome({ ...rest, ok: true });
   if (lasting) show(lasting);
   show(unsent, pushName(slug, push.branch));
@@ -103,7 +103,8 @@ export function showPushNotice(result: ApproveResult, { slug, taskId }: ApproveI
   const push = result.ok ? result.push : null;
   if (push?.state === "pushed" || push?.state === "upToDate") withdrawToast(pushName(slug, push.branch));
   const text = pushNoticeText(result);
-  // The text is the same after each card, and several notices would cover the buttons of the next cards.
+  // With this key, the notice replaces the one about the previous card. The text is the same, and several notices would
+  // cover the buttons of the next cards.
   const key = push && `pushed ${slug} ${push.branch}`;
   if (text && key) showToast(text, "info", { key, ...aboutCard(slug, taskId) });
 }
@@ -120,8 +121,8 @@ function describeMergeOf(
   { merged = [], push }: Extract<ApproveResult, { ok: true }>,
   { slug }: ApproveInput,
 ): string {
-  // The bar has already loaded this status. `isSentUp` is only a boolean if the branch exists on a remote. Unless the
-  // completion has pushed, the merge isn't there yet.
+  // The merge still has to be pushed if the branch exists on a remote, which is when `isSentUp` is a boolean, and if
+  // the completion hasn't pushed it. The bar has already loaded this status.
   const here = pageCache.project.gitStatus.getData({ slug });
   const hasRemote =
     typeof here?.isSentUp === "boolean" && merged.some(({ branch }) => branch === here.branch);

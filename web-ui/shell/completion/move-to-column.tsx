@@ -26,8 +26,8 @@ interface Moved {
 }
 
 /**
- * Handles what follows after a user has moved a card, on any screen. After a move to Done, asks once for the card's
- * time.
+ * Call this after the user has moved a card, on any screen. Reloads the cards, and notifies the user of what the move
+ * didn't do, such as merging or starting an agent. After a move to Done, also asks for the card's time.
  */
 export async function followMove(
   slug: string,

@@ -11,7 +11,7 @@ export type FollowUp =
   | { kind: "approve"; label: string; extra: Partial<ApproveInput> }
   | { kind: "retryPush"; label: string; branch: string };
 
-/** Null if there is nothing to report. */
+/** Returns what to report after a completion. Null if there is nothing to report. */
 export function completionOutcome(result: ApproveResult | null | undefined): CompletionOutcome | null {
   const text = result && outcomeText(result);
   return text ? { ...text, followUps: followUpsOf(result) } : null;

@@ -5,9 +5,9 @@ import { askInDialog } from "../page-dialogs.js";
 import { publishCard } from "../publish/publish-card.js";
 
 /**
- * Asks the user before a card is closed whose change its client has never seen. Returns false if the card should stay
- * open. `publish` opens the place where the change can be published. If the server can't say whether there is such a
- * change, the card may be closed.
+ * If a card has a change that its client has never seen, asks the user before the card is closed. Returns false if the
+ * card should stay open. `publish` runs if the user wants to publish the change first. If the server can't say whether
+ * there is such a change, the card may be closed.
  */
 export async function confirmUnpublished(
   slug: string,

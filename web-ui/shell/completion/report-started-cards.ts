@@ -7,8 +7,9 @@ import { startCard } from "../cards/start-card.js";
 const NOTHING = { started: [], refused: [] };
 
 /**
- * Notifies the user which cards have waited for this one and start now, after the text in `news`. If a card couldn't
- * start, starts it as if the user had pressed its button. That shows the reason, and asks for what is missing.
+ * Notifies the user which cards have waited for this one and start now. The notice begins with `news`. If the server
+ * couldn't start a card, tries again as if the user had pressed its button, because that shows the reason and asks for
+ * what is missing.
  */
 export async function reportStartedCards(
   { slug, taskId }: { slug: string; taskId: string },

@@ -3,8 +3,8 @@ import { showToast } from "../../kit/toast-store.js";
 import { unmergedName } from "./completing.js";
 
 /**
- * Notifies the user if a card with unmerged work was only moved to Done, because it looks like a completed one.
- * `complete` runs if they press "Complete". Returns false if there is nothing to report.
+ * Notifies the user if a card was moved to Done although its work isn't merged, or may not be, because the card looks
+ * like a completed one. `complete` runs if they press "Complete". Returns false if there is nothing to report.
  */
 export function reportUnmergedMove(
   { unmergedBranch, isMergeUnknown }: UnmergedWork,

@@ -40,13 +40,13 @@ function presentStatus(
   { status, links }: Pick<CoworkItem, "status" | "links">,
   card?: LinkedCardStatus | null,
 ) {
-  // The card's first start was refused, but somebody has started or closed it since.
+  // The card's first start was refused, but the card was started or closed since.
   if (status === "failed" && card && (card.sessionState || isClosed(card.columnId))) return "handed-off";
   // This is a proposal that the user is still typing. No agent works on it.
   return status === "working" && links?.intakeKey ? "ready" : status;
 }
 
-/** Starts with the oldest item, so that a new item only changes the last request. */
+/** Returns the cards that carry out the items, the oldest first, so that a new item only changes the last request. */
 function linkedCards(items: readonly Linked[]): LinkedCard[] {
   return items.flatMap((item) => (item.archived ? [] : (linkedCard(item.links) ?? []))).reverse();
 }

@@ -13,7 +13,7 @@ export type CoworkItem = Readonly<Item>;
 export const COWORK_POLL_MS = 5_000;
 
 interface Asking {
-  /** Without it, the items are loaded once, and updated by the polls of other callers. */
+  /** How often to load the items again. Without it, they are loaded once, and updated by the polls of other callers. */
   pollMs?: number;
   isWanted?: boolean;
 }
@@ -54,7 +54,7 @@ export function useCoworkItem(id: string | null | undefined): CoworkItem | undef
 
 /** Loads the list again, so that it contains everything up to this call. */
 export async function readCoworkItems(): Promise<readonly CoworkItem[]> {
-  // A response that is already on its way may be older than the caller's last change.
+  // Cancel a request that is still running, because its response may be older than the caller's last change.
   await pageCache.coworker.listItems.cancel();
   void pageCache.coworker.listItemStates.invalidate();
   return pageCache.coworker.listItems.fetch(undefined, { trpc: largeAnswer, staleTime: 0 });
@@ -68,7 +68,7 @@ export async function refreshCowork(): Promise<void> {
   await Promise.all(lists.map((list) => list.invalidate()));
 }
 
-/** Includes archived projects. */
+/** Returns Cowork's projects, including archived ones. */
 export function useCoworkProjects() {
   return rpc.coworker.listProjects.useQuery(undefined, { refetchInterval: COWORK_POLL_MS });
 }

@@ -129,7 +129,7 @@ export const comparedLines: Extension = changedLines(
     const last = state.doc.line(state.doc.lines);
     return chunks.flatMap((chunk) => {
       const [from, to] = side === "a" ? [chunk.fromA, chunk.toA - 1] : [chunk.fromB, chunk.toB - 1];
-      // The empty text after the last line break isn't a line.
+      // Leave out the empty text after the last line break, because it isn't a line.
       const end = last.length === 0 ? Math.min(to, last.from - 1) : to;
       if (end < from || from > sight.to || end < sight.from) return [];
       const words = chunk.changes.map((change) =>

@@ -29,7 +29,7 @@ interface InlineDiffOptions {
 
 /** Two versions of a text in one column. Lives until its view is destroyed. */
 export interface InlineDiff {
-  /** Contains the new text. */
+  /** The editor with the new text. If the text was deleted, it contains the old one. */
   view: EditorView;
   /** Updates only what has changed, and keeps the line that the user is reading in its place. */
   show(text: ComparedText, language: LanguageSupport | null): void;
@@ -67,8 +67,9 @@ export function showInline(options: InlineDiffOptions): InlineDiff {
 }
 
 /**
- * If the editor is part of a longer page, keeps the line at that page's upper edge in place. For an editor above the
- * edge, most browsers do that themselves, and correcting it twice would move the page.
+ * Applies a change. If the editor is part of a longer page that scrolls, keeps the line at the upper edge of the
+ * visible part in place. If the whole editor is above that edge, most browsers do this themselves, and correcting it
+ * twice would move the page.
  */
 function keepPlace(view: EditorView, change: Transaction): void {
   const scroller = scrollerAround(view.dom);
@@ -82,7 +83,7 @@ function keepPlace(view: EditorView, change: Transaction): void {
   scroller.scrollTop += view.lineBlockAt(change.changes.mapPos(read.from, 1)).top - read.top;
 }
 
-/** For a deleted text, returns its old lines. */
+/** Returns the lines to show: the new ones, or the old ones of a deleted text. */
 function shownLines({ before, after }: ComparedText): readonly string[] {
   if (after.length > 0) return after;
   return before.length > 0 ? before : [""];
@@ -144,7 +145,7 @@ function rangeOf(starts: readonly number[], text: string, first: number, end: nu
   return first < end ? { from: starts[first] ?? 0, to: (starts[end] ?? text.length + 1) - 1 } : null;
 }
 
-/** Returns a function for the line numbers in the whole file. */
+/** Returns a function that turns the number of a shown line into its number in the whole file. */
 function numbersOf({ after, stretches = [] }: ComparedText): (line: number) => string {
   return (line) => {
     // To measure its column, the editor also asks for a number beyond the last line.

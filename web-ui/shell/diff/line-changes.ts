@@ -84,9 +84,9 @@ export function prefixSuffixDiff(a: readonly string[], b: readonly string[]): Li
 export interface LineSummary {
   /** The first and the last line of each range. */
   added: [first: number, last: number][];
-  /** The deleted lines that were in front of `afterLine`. */
+  /** The deleted lines. They were in front of the line that has the number `afterLine` in the new text. */
   removed: { afterLine: number; text: string }[];
-  /** Null if nothing changed. */
+  /** The first line that a change concerns. Null if nothing changed. */
   firstLine: number | null;
 }
 
@@ -96,7 +96,7 @@ export function diffLines(before: string, after: string): LineSummary {
   const added: LineSummary["added"] = [];
   const removed: LineSummary["removed"] = [];
   for (const { fromA, toA, fromB, toB } of lineChanges(a, b)) {
-    // The empty text after the last line break isn't a line.
+    // Don't count the empty text after the last line break, because it isn't a line.
     const last = toB === b.length && b.at(-1) === "" ? toB - 1 : toB;
     if (last > fromB) added.push([fromB + 1, last]);
     const lines = a.slice(fromA, toA);

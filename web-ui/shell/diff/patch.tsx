@@ -4,13 +4,13 @@ import { patchRows } from "./patch-rows.js";
 
 interface PatchProps {
   text: string;
-  /** Set for a long text that isn't a patch, so that a "+" or "-" at the start of a line means nothing. */
+  /** Whether the text isn't a patch, so that a "+" or "-" at the start of a line means nothing. */
   isPlain?: boolean;
 }
 
 /**
- * Shows a patch with one row per line. There can be tens of thousands of rows. The browser skips those out of sight,
- * but its search still finds them. Scrolls sideways with the element around it.
+ * Shows a patch with one row per line. There can be tens of thousands of rows, so the browser doesn't draw those out of
+ * sight, but its search still finds them. Scrolls sideways with the element around it.
  */
 export function Patch({ text, isPlain = false }: PatchProps) {
   const { parts, columns } = useMemo(() => patchRows(text), [text]);

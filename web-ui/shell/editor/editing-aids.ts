@@ -18,14 +18,14 @@ import {
 import { lastPress } from "../terminal/last-press.js";
 
 /**
- * How long Tab leaves the editor: longer than anybody waits, because the editor ends this mode itself when the user
- * presses any other key.
+ * For how long Tab leaves the editor instead of indenting. This is practically forever, because the editor ends this
+ * mode itself when the user presses any other key.
  */
 const UNTIL_TYPED_MS = 2 ** 40;
 
 /**
- * Tab indents the text. But if the user has reached the editor with Tab, the next Tab leads on to what follows, until
- * they type or click in the editor.
+ * Tab indents the text. But if the user has reached the editor with Tab, the next Tab moves on to the next control,
+ * until they type or click in the editor.
  */
 const tabLeadsOn = [
   EditorView.contentAttributes.of({ "aria-description": "Escape, then Tab leads out." }),

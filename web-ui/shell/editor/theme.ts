@@ -139,7 +139,8 @@ const mistakes = HighlightStyle.define([
 ]);
 
 /**
- * For parts of a file. It doesn't mark mistakes, because a closing tag may belong to an opening one that is left out.
+ * The look of editors that show only parts of a file. It doesn't mark mistakes, because a closing tag may belong to an
+ * opening one that is left out.
  */
 export const excerptTheme: Extension = [look, syntaxHighlighting(highlighting)];
 

@@ -2,7 +2,7 @@ import type { LanguageSupport } from "@codemirror/language";
 import { useEffect, useState } from "react";
 import { languageByName } from "./languages.js";
 
-/** Null until the language is loaded, or if it can't be loaded. */
+/** Returns the editor's support for a language. Null until it is loaded, or if it can't be loaded. */
 export function useLanguageSupport(name: string | null): LanguageSupport | null {
   const [loaded, setLoaded] = useState<{ name: string | null; support: LanguageSupport }>();
   useEffect(() => {

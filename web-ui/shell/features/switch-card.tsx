@@ -3,13 +3,13 @@ import { classNames } from "../../kit/class-names.js";
 
 interface SwitchCardProps {
   label: string;
-  /** Whether it is off for everybody. Its texts stay readable. */
+  /** Whether the item is off for everybody. Its texts are then paler, but still readable. */
   isDimmed: boolean;
   badge?: ReactNode;
   description?: string | null;
-  /** Truncates the description to a single line. */
+  /** Whether to truncate the description to a single line. */
   isBrief?: boolean;
-  /** The button that switches it on or off. */
+  /** The button that switches the item on or off. */
   action: ReactNode;
 }
 

@@ -4,7 +4,10 @@ import { useAction } from "../../kit/use-action.js";
 
 type Switch = RpcInputs["capabilities"]["setEnabled"];
 
-/** Switches a part of the app or a chip on or off. Stays busy until the screens show the change. */
+/**
+ * Returns a function that switches a part of the app or a chip on or off. `isBusy` stays true until the screens show
+ * the change.
+ */
 export function useSwitch(refresh: () => Promise<unknown>) {
   const action = useAction(rpc.capabilities.setEnabled, {
     trpc: longCall,

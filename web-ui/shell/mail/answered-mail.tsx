@@ -88,7 +88,7 @@ async function chooseThread(place: string, email: UnreadMail): Promise<void> {
   const { slugs } = await pageCache.coworker.suggestKnowledgeProjects
     .fetch({ from: answerTo })
     .catch(() => ({ slugs: [] }));
-  // If the user has picked another mail in the meantime, these projects aren't meant for it.
+  // If the user has picked another mail in the meantime, ignore these projects, because they belong to the earlier one.
   if (entry.edits.typed.thread === thread) tick({ knowledge: slugs });
 }
 

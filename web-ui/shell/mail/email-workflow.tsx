@@ -36,7 +36,7 @@ export interface EmailWorkflowProps {
   initialThread?: MailToBegin["thread"];
   /** Ids of the projects whose clients the mail is about. */
   initialKnowledgeSlugs?: readonly string[];
-  /** Shows the workflow as a screen instead of a dialog. */
+  /** Whether to show the workflow as a screen instead of a dialog. */
   asPage?: boolean;
   onSaved?: () => void;
 }

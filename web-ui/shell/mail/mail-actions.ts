@@ -97,7 +97,8 @@ export async function saveDraftToGmail(
 }
 
 /**
- * Saves the draft, but asks before replacing one that was changed in Gmail. Null if the user prefers to keep that one.
+ * Saves the draft, but asks before replacing one that was changed in Gmail. Null if the user prefers to keep the one in
+ * Gmail.
  */
 async function saveItem(id: string): Promise<CoworkItem | null> {
   try {

@@ -52,8 +52,8 @@ export interface MailToBegin {
 export type MailMode = "compose" | "reply";
 
 /**
- * What the user has typed for each mail, by its `place`. Each mail of a thread has its own, so that the text for one
- * doesn't show for the next.
+ * What the user has typed for each mail, by its `place`. Each mail of a thread has a `place` of its own, so that the
+ * text for one mail doesn't show for the next.
  */
 export const mailDrafts = new DraftKind<MailFields>("mail", { startsSomething: true });
 
@@ -79,7 +79,7 @@ export function workOf(place: string): KeptState<MailWork> {
   return work;
 }
 
-/** Call this once the draft is in Gmail. */
+/** Removes what the page has kept about a mail. Call this once its draft is in Gmail. */
 export function forgetMail(place: string): void {
   mailDrafts.entryOf(place).discard();
   works.delete(place);

@@ -52,7 +52,7 @@ interface SavedDirPickerProps extends Pick<DirPickerProps, "label" | "placeholde
  */
 export function SavedDirPicker({ text, ...names }: SavedDirPickerProps) {
   const onKeyDown = ({ key, nativeEvent, currentTarget }: KeyboardEvent<HTMLElement>) => {
-    // Leaving the field saves it, as in the fields around it.
+    // Enter leaves the field, which saves its text, as in the other fields of the form.
     if (key === "Enter" && !nativeEvent.isComposing) currentTarget.blur();
   };
   return <FolderEntry {...names} control={{ ...text.control, onKeyDown }} onPick={text.choose} />;

@@ -38,8 +38,8 @@ export function clientLabel({ client_slug, name }: ClientOption): string {
 }
 
 /**
- * Warns if the name of a new client leads to another client's address. Everybody with that address sees all that is
- * published there.
+ * Returns a warning if the name of a new client leads to another client's address, because everybody with that address
+ * sees all that is published there. Null otherwise.
  */
 export function sharedAddressNote(name: string, options: readonly ClientOption[]): string | null {
   const slug = clientSlugOf(name.trim());

@@ -8,7 +8,7 @@ import { type ClientOption, clientAddressNote, clientLabel, sharedAddressNote } 
 import { keepClientName, typedClientName } from "./typed-clients.js";
 import { useClientOptions } from "./use-client-options.js";
 
-/** No client can have this name. */
+/** The value of the option "New client...". No client can have this name. */
 const NEW_CLIENT = "__new__";
 
 export interface ClientSlugPickerProps {
@@ -32,14 +32,17 @@ export function ClientSlugPicker(props: ClientSlugPickerProps) {
 function Picker({ options, value, onChange }: ClientSlugPickerProps & { options: readonly ClientOption[] }) {
   const [isNew, setNew] = useState(() => value !== "" && !options.some((one) => one.client_slug === value));
   /**
-   * Whether the user has just chosen "New client...". Only then the name takes the focus. When the clients have loaded,
-   * the user may already be typing elsewhere.
+   * Whether the user has just chosen "New client...". Only then does the field for the name take the focus, because in
+   * other cases the user may already be typing elsewhere.
    */
   const [isNewChosen, setNewChosen] = useState(false);
   const [typed, type] = useState(() => typedClientName(value) || value);
   const isTyped = clientSlugOf(typed.trim()) === value;
   const name = isTyped ? typed : value;
-  /** False if the user has undone the new name and a known client is selected again. */
+  /**
+   * Whether to show the field for the name. Not if the user has undone the new name and a known client is selected
+   * again.
+   */
   const isNewShown = isNew && (isTyped || !options.some((one) => one.client_slug === value));
   const shared = sharedAddressNote(name, options);
   return (

@@ -1,14 +1,18 @@
 import { ExternalLink } from "../../kit/external-link.js";
 import { cloudRead, rpc } from "../../kit/rpc.js";
 
-/** Says next to a published design that publishing doesn't change the live website. Shows nothing if there is none. */
+/**
+ * Says next to a published design that publishing doesn't change the live website. Shows nothing if there is none, or
+ * if "Deploy" alone can't change it.
+ */
 export function LiveWebsite({ siteId }: { siteId: string | undefined }) {
   const { data } = rpc.coworker.listDeployedSites.useQuery(undefined, {
     ...cloudRead,
     enabled: Boolean(siteId),
   });
   const site = data?.find(({ id }) => id === siteId);
-  // A site with a repository of its own needs a merge there before it can be deployed.
+  // The text would be wrong for a site with a repository of its own, because the design must be merged there before it
+  // can be deployed.
   if (site?.status !== "deployed" || !site.liveUrl || site.repo || site.platform === "wordpress") return null;
   return (
     <span className="order-last block w-full text-label text-muted">

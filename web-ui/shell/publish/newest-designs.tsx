@@ -14,8 +14,8 @@ export function useNewestDesigns() {
     /** Undefined if they aren't loaded. */
     designs: query.error ? undefined : query.data,
     /**
-     * Show this while it is true. Loading can take some seconds, and an empty list would look as if there were no
-     * designs.
+     * Whether to show that the designs are still loading. That can take some seconds, and an empty list would look as
+     * if there were no designs.
      */
     isLoading: query.isFetching && query.data === undefined,
     failure: failure && <Unread text={failure} onTryAgain={() => void query.refetch()} />,

@@ -28,7 +28,7 @@ export interface PublishPreviewDialogProps {
   publishedClientSlug: string | undefined;
   isPending: boolean;
   showClientFields: boolean;
-  /** False if the design only exists in its card's worktree. */
+  /** Whether the design can also be published from the project's folder, and not only from its card's worktree. */
   hasMainSource: boolean;
   /** Why the shared repository refused the last attempt. Empty if it didn't. */
   repoBlockedReason: string;
@@ -77,7 +77,8 @@ export function PublishPreviewDialog(props: PublishPreviewDialogProps) {
   const missing = missingParts(draft.value, showClientFields, !isNameLoading && !cloudName);
   const isOverride = repoBlockedReason !== "" && canOverride;
   const hasVersion = currentVersion !== undefined;
-  // For another client, the same version number is another design.
+  // Only a version of the same client can be replaced, because another client's version with this number is another
+  // design.
   const mayReplace = hasVersion && (!showClientFields || clientSlug.trim() === props.publishedClientSlug);
   const isReplacing = mayReplace && mode === "replace";
   const targetVersion = isReplacing ? currentVersion : nextVersion;
@@ -283,8 +284,8 @@ interface RepoBlockedProps {
 
 function RepoBlocked({ reason, canOverride, isSiteLive }: RepoBlockedProps): ReactNode {
   const box = useRef<HTMLDivElement>(null);
-  // Scrolls the reason into view. The dialog is longer than many windows, and the user is looking at its top or at the
-  // button.
+  // Scrolls the reason into view, because the dialog is longer than many windows, and the user may be looking at
+  // another part of it.
   useEffect(() => {
     box.current?.scrollIntoView({ block: "nearest" });
   }, []);

@@ -4,7 +4,7 @@ import { isClientSlug } from "../../../common/designs/slugs.js";
 export interface PublishRequest {
   /** The design's title in the showcase of all projects. */
   title: string;
-  /** Publishes the next version, or the current one again at its old address. */
+  /** Whether to publish the next version, or to replace the current one at its address. */
   mode: "new" | "replace";
   /** Whether to publish from the card's own folder or from the project's. */
   source: "worktree" | "repo";
@@ -13,7 +13,7 @@ export interface PublishRequest {
   clientName?: string | undefined;
   /** One password for all previews of the client. Undefined keeps the current one, an empty text removes it. */
   reviewPassword?: string | undefined;
-  /** Publishes although the design isn't in the shared repository. */
+  /** Whether to publish although the design isn't in the shared repository. */
   publishWithoutRepo: boolean;
   author: string;
 }

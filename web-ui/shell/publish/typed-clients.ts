@@ -5,8 +5,8 @@ const KEY = "voxbury:typedClients";
 const KEPT = 50;
 
 /**
- * Returns the name that somebody typed on this machine for a client without published designs. Days can pass between
- * the brief and the first publishing.
+ * Returns the name that was typed on this machine for a client without published designs. It is stored, because days
+ * can pass between the brief and the first publishing. Empty if there is none.
  */
 export function typedClientName(slug: string): string {
   return textOf(ownValue(recordOf(readStored(KEY)), slug));

@@ -3,7 +3,10 @@ import { confirmDialog } from "../../kit/dialog-queue.js";
 import { clientLabel } from "./client-options.js";
 import { useClientOptions } from "./use-client-options.js";
 
-/** Asks once before a design that was made for one client is published for another. Returns true if the user agrees. */
+/**
+ * Returns a function that asks once before a design that was made for one client is published for another. The function
+ * returns true if the design may be published.
+ */
 export function useOtherClientQuestion(madeFor: string | undefined): (client: string) => Promise<boolean> {
   const { options } = useClientOptions();
   const confirmed = useRef(madeFor);

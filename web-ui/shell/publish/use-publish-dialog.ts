@@ -18,8 +18,8 @@ interface PublishReports {
 export type PublishDialogState = ReturnType<typeof usePublishDialog>;
 
 /**
- * Publishes a card's design from a dialog. If the user leaves the screen, this continues, and a notice shows the
- * result.
+ * Returns the state of the dialog that publishes a card's design. If the user leaves the screen, publishing continues,
+ * and a notice shows the result.
  */
 export function usePublishDialog(card: { slug: string; cardId: string }, reports: PublishReports) {
   const [isDialogOpen, setDialogOpen] = useState(false);

@@ -17,8 +17,8 @@ export interface RepoBlockedGate {
 const OPEN = { repoBlocked: "", repoBlockedCanOverride: false, isSiteLive: false };
 
 /**
- * Keeps the publish dialog open if the design couldn't be stored in the shared repository. Offers to publish without
- * that, if the design can be added to the repository later.
+ * Keeps the publish dialog open if the design couldn't be stored in the shared repository. Offers to publish
+ * nevertheless, if the design can be added to the repository later.
  */
 export function useRepoBlockedGate(): RepoBlockedGate {
   const [state, setState] = useState(OPEN);
@@ -50,8 +50,8 @@ export function isRepoBlockedError(message: string): boolean {
 }
 
 /**
- * Whether the user may publish without the repository. The design is only added there later if write access was
- * missing.
+ * Whether the user may publish although the design isn't in the shared repository. Only if write access was missing,
+ * because only then is the design added to the repository later.
  */
 export function canOverrideRepoBlock(error: unknown): boolean {
   return Object(causeOf(error).push).code === "no-access";

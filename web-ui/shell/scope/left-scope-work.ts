@@ -1,7 +1,7 @@
 import { z } from "zod";
 import { scopeDocumentSchema, scopeItemSchema } from "../../../common/records/scope.js";
 
-/** These texts may be empty while the user is still editing. */
+/** A scope that the user is still editing. Unlike in a saved one, these texts may be empty. */
 const typedDocument = scopeDocumentSchema.extend({
   items: z.array(scopeItemSchema.extend({ title: z.string(), sourceRef: z.string() })),
 });
@@ -12,7 +12,10 @@ const leftReview = z.object({
   merges: z.array(z.object({ from: z.string(), into: z.string() })),
 });
 
-/** The unsaved work on a scope that a page leaves for the next one. The document's own file is too large for it. */
+/**
+ * The unsaved work on a scope that is kept for the next page when this one closes. It doesn't contain the document's
+ * own file, which is too large.
+ */
 const leftScopeWork = z.object({
   projectStart: z.string().nullable(),
   /** What Claude found in a document. */

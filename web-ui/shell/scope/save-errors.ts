@@ -13,7 +13,7 @@ export type ScopeSaveFailure =
   | { kind: "file-gone"; fileName: string }
   /** A new document would replace the saved scope. */
   | { kind: "replace" }
-  /** Somebody has saved another version in the meantime. */
+  /** Another version was saved in the meantime. */
   | { kind: "reload"; message: string }
   | { kind: "blocked"; message: string; items: { itemId: string; links: BlockedItem["links"] }[] }
   | { kind: "other"; message: string };

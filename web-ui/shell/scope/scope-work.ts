@@ -19,8 +19,8 @@ import { readScopeFile, type StoredScopeFile, storedScopeFile } from "./read-sco
 import { classifyScopeSaveError, type ScopeSaveFailure } from "./save-errors.js";
 
 /**
- * What a review starts with. The version belongs to this document, so that a newer version number is never sent with an
- * older text.
+ * The document that a review starts with, and its version. They are kept together, so that a newer version number is
+ * never sent with an older text.
  */
 export interface ReviewBase {
   doc: ScopeDocument;
@@ -82,7 +82,10 @@ interface ProjectScope {
 
 const scopes = new Map<string, ProjectScope>();
 
-/** Keeps what Claude has read and what the user has corrected for the next page. */
+/**
+ * When the page closes, keeps what Claude has read and what the user has corrected, so that the next page can continue
+ * with it.
+ */
 const drawer = new UnsavedStorage("scopes", () =>
   [...scopes].flatMap(([name, scope]) => {
     const value = leftOf(scope);
@@ -263,7 +266,7 @@ function endUndo(review: ReviewState): void {
 /** The version of the document that is saved in the cloud. Null if there is none. */
 const savedDocument = ({ base }: ReviewWork) => (base.baseVersion === null ? null : base.doc);
 
-/** Takes the document's file again, only to store it, and saves the scope. */
+/** Saves the scope with the document's file. The user has chosen the file again, because the page no longer has it. */
 export async function saveWithFile(slug: string, review: ReviewState, picked: File): Promise<boolean> {
   const file = await storedScopeFile(picked).catch(() => null);
   if (file) return saveWith(slug, review, file);
@@ -308,7 +311,7 @@ export async function saveReview(
   return true;
 }
 
-/** Resolves once the page has the new version. Before that, it would show the old one again. */
+/** Saves a scope. Resolves once the page has loaded the new version, otherwise it would show the old one again. */
 export async function saveScope(input: RpcInputs["sow"]["save"]): Promise<void> {
   const { slug } = input;
   const saved = scopeRecordSchema.safeParse(await server.sow.save.mutate(input, longCall)).data;

@@ -36,7 +36,10 @@ export function ActiveSessionRows({ activeTaskId, onNavigate }: ActiveSessionRow
     [onNavigate],
   );
   const canDrag = mode === "manual";
-  /** The key of the only row that Tab reaches. There may be dozens of rows, and the board comes after them. */
+  /**
+   * The key of the row that last had the focus. Tab only reaches this row, because there may be dozens, and the board
+   * comes after them.
+   */
   const [last, setLast] = useState("");
   const keys = rows.map(sessionKey);
   const held = keys.includes(last) ? last : keys[0];

@@ -11,7 +11,7 @@ const POLL_MS = 5000;
 const SNAPSHOT_KEY = "vintrel:activeSessionsSnapshot";
 
 export interface ActiveSessions {
-  /** Without the sessions that the user has hidden. The same list until a poll returns a change. */
+  /** The sessions without those that the user has hidden. The same list until something changes. */
   sessions: readonly ActiveSession[];
   /** The text for an empty list. Null while the sessions are loading. */
   emptyText: string | null;
@@ -96,7 +96,10 @@ function keep(sessions: readonly ActiveSession[]): void {
   if (left.length < hidden.length) hiddenSessions.set(left);
 }
 
-/** Also called when the page closes. Polls without changes store nothing, so the last save may be old by then. */
+/**
+ * Stores the latest response and its time. Also called when the page closes, because polls without changes store
+ * nothing, so the last save may be old by then.
+ */
 function save(): void {
   const answer = queryClient.getQueryState<ActiveSession[]>(
     getQueryKey(rpc.project.activeSessions, undefined, "query"),

@@ -1,4 +1,4 @@
-/** The fields of a session in `session.list` that are needed here. */
+/** The fields of a session in `session.list` that say whether its context is too large. */
 export interface WarnedSession {
   alive: boolean;
   contextWarning: { tokens: number } | null;

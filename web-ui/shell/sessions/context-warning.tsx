@@ -43,7 +43,7 @@ export function ContextWarning({ slug, sessionMap = NO_SESSIONS, cards }: Contex
     },
   });
 
-  // Once a session has no warning, it may get a new one when it grows further.
+  // Forget the user's decision once a session has no warning, because it may get a new one when it grows further.
   useEffect(() => {
     for (const [taskId, { contextWarning }] of Object.entries(sessionMap)) {
       if (!contextWarning) answered.delete(keyOf(slug, taskId));

@@ -1,7 +1,7 @@
 import { normalizeSortMode, type SessionSortMode } from "../session-order.js";
 import { storedHeight, storedValue } from "./stored-value.js";
 
-/** The sessions are stored by their `sessionKey`. */
+/** The `sessionKey` of each session that the user has hidden. */
 export const hiddenSessions = storedValue("vintrel:activeSessionsDismissed", readKeys);
 export const manualOrder = storedValue("vintrel:activeSessionsOrder", readKeys);
 export const sortMode = storedValue<SessionSortMode>(

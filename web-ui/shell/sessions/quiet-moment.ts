@@ -6,14 +6,14 @@ const CHECK_MS = 500;
 
 /**
  * For a dialog that opens by itself. Returns true once the user hasn't typed for a while and no other dialog is open.
- * Stays true as long as the dialog is wanted.
+ * Then stays true as long as the dialog is wanted.
  */
 export function useQuietMoment(isWanted: boolean): boolean {
   const typedAt = useRef(Number.NEGATIVE_INFINITY);
   const [isQuiet, setQuiet] = useState(false);
   if (!isWanted && isQuiet) setQuiet(false);
 
-  // Runs even while the dialog isn't wanted, because the user may be typing at the moment when it is.
+  // Runs even before the dialog is wanted, because the user may already be typing at that moment.
   useEffect(() => {
     const note = () => {
       typedAt.current = performance.now();

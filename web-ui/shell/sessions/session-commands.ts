@@ -64,7 +64,10 @@ export function completeSession({ projectSlug: slug, taskId }: ActiveSession): P
   return completeCard(slug, taskId, { gate: () => mustAskForTime(slug, taskId), waitsForTime: true });
 }
 
-/** If this can't be determined, the card is completed without asking. */
+/**
+ * Whether to ask for the card's time before completing it. False if this can't be determined, so that the card can
+ * still be completed.
+ */
 async function mustAskForTime(slug: string, cardId: string): Promise<boolean> {
   try {
     const [destinations, card] = await Promise.all([

@@ -12,7 +12,7 @@ const MENU_HEIGHT_REM = 20;
 
 export interface SessionRowMenuProps {
   row: ActiveSession;
-  /** The position in the window. */
+  /** The position in the window at which the menu opens. */
   anchor: { x: number; y: number };
   canHide: boolean;
   onClose: () => void;

@@ -16,7 +16,7 @@ export interface SessionRowProps {
   row: ActiveSession;
   /** Whether the session's card or terminal is open. */
   isOpen: boolean;
-  /** False if a heading above the row already names the project. */
+  /** Whether the row shows the project's name. Not needed if a heading above the row already does. */
   namesProject: boolean;
   canHide: boolean;
   canDrag: boolean;
@@ -105,7 +105,7 @@ export const SessionRow = memo(function SessionRow(props: SessionRowProps) {
 });
 
 interface RowButtonProps extends SessionRowProps {
-  /** Set if the row replaces a name field that had the focus. */
+  /** Whether the row takes the focus when it appears, because it replaces a name field that had the focus. */
   takesFocus: boolean;
 }
 

@@ -12,7 +12,7 @@ interface AgentQuestionProps {
   terminalId: string;
   answer: (choice: { menuId: string; index: number }) => Promise<{ freeText: boolean }>;
   onAnswered: (answered: { freeText: boolean }) => void;
-  /** Called if the answer was refused. Somebody may have answered in the terminal. */
+  /** Called if the answer was refused, for example because the question was already answered in the terminal. */
   onFailed: () => void;
 }
 
@@ -62,7 +62,7 @@ export function AgentQuestion({ prompt, terminalId, answer, onAnswered, onFailed
   );
 }
 
-/** Shows what the user would allow, such as a command. The question itself is the same for every command. */
+/** Shows what the user would allow, such as a command, because the question itself is the same for every command. */
 function Subject({ prompt: { subject, question, isCut } }: { prompt: AgentPrompt }) {
   const rows = subject.at(-1)?.trim() === question ? subject.slice(0, -1) : subject;
   const text = rows.join("\n").trimEnd();

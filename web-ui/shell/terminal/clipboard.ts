@@ -41,11 +41,11 @@ export class TerminalClipboard {
     });
   }
 
-  /** Returns true if the key copies or pastes. The program must not get it then. */
+  /** Handles the keys that copy and paste. Returns true for these keys, because the program must not get them. */
   takeKey(event: KeyboardEvent): boolean {
     const hasSelection = this.terminal.hasSelection();
     const action = terminalKeyAction(event, { isMac, hasSelection });
-    // The browser pastes by itself.
+    // There is nothing to do for the key that pastes, because the browser pastes by itself.
     if (action !== "copy") return action !== null;
     event.preventDefault();
     const text = hasSelection ? this.terminal.getSelection() : this.lastCopied;

@@ -2,7 +2,7 @@ import type { TerminalFrame, TerminalRequest } from "../../../server/http/termin
 
 const FIRST_PAUSE_MS = 1_000;
 const LONGEST_PAUSE_MS = 30_000;
-/** A random delay, otherwise all windows would reconnect at the same moment. */
+/** The maximum of a random delay, without which all windows would reconnect at the same moment. */
 const SPREAD_MS = 1_000;
 
 export function reconnectPauseMs(attempt: number, random: () => number = Math.random): number {
@@ -77,7 +77,7 @@ export class TerminalConnection {
     clearTimeout(this.timer);
     const { socket } = this;
     this.socket = null;
-    // Closing a socket that is still opening shows an error in the browser's console.
+    // Wait until the socket is open, because closing it earlier shows an error in the browser's console.
     if (socket?.readyState === WebSocket.CONNECTING) socket.addEventListener("open", () => socket.close());
     else socket?.close();
   }

@@ -1,7 +1,7 @@
 import { bytesOfBase64 } from "../../kit/base64.js";
 import { showToast, withdrawToast } from "../../kit/toast-store.js";
 
-/** The maximum length of a clip. */
+/** The maximum length of a clip, which is a copied text that Plenara keeps. */
 const MAX_COPY_CHARS = 262_144;
 /** The length of `MAX_COPY_CHARS` bytes in Base64. */
 const MAX_ENCODED_CHARS = 349_530;
@@ -13,7 +13,7 @@ export function isCopyableText(text: string): boolean {
 
 /**
  * Returns what a program copies through its terminal (OSC 52). Null if the program asks for the clipboard's content
- * instead, or if the data is invalid.
+ * instead, or if the text is empty, too long or invalid.
  */
 export function decodeOsc52Payload(payload: string): string | null {
   const separator = payload.indexOf(";");
@@ -30,7 +30,7 @@ const OFFER = "copied in a terminal";
 
 /** Copies a text without waiting for the result. */
 export function writeToClipboard(text: string, onRefused = () => {}): void {
-  // Missing on pages that come from another machine without encryption.
+  // `clipboard` is missing on pages that come from another machine without encryption.
   navigator.clipboard?.writeText(text).then(() => withdrawToast(OFFER), onRefused);
 }
 

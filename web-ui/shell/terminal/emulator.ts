@@ -8,7 +8,10 @@ import { drawByGpu } from "./gpu-renderer.js";
 import { redrawAfterScrolling } from "./redraw-after-scrolling.js";
 import { leaveQuestionsToServer } from "./unanswered-questions.js";
 
-/** The server reports these colours to programs that ask for them. */
+/**
+ * The colours of all terminals. The server reports the same ones to programs that ask for them
+ * (server/agents/terminal/color-answers.ts).
+ */
 export const TERMINAL_COLORS = {
   background: "#0a0a0a",
   foreground: "#d4d4d4",

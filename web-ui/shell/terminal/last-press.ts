@@ -1,4 +1,4 @@
-/** Keys that are held for others and do nothing alone. */
+/** Keys that the user holds while pressing another one. They do nothing alone. */
 const MODIFIERS = new Set(["Shift", "Control", "Alt", "AltGraph", "Meta"]);
 
 /**

@@ -145,7 +145,10 @@ export class LiveTerminal {
     this.link.reportSize(cols, rows);
   }
 
-  /** Returns true if the program must not get this key. */
+  /**
+   * Handles the keys that leave the terminal, scroll back, copy or belong to the page. Returns true if the program must
+   * not get the key.
+   */
   private takeKey(event: KeyboardEvent): boolean {
     const isLeaving = isLeaveKey(event);
     const meaning = isLeaving ? "goes on" : this.isPageKey(event) ? "typed" : this.passing.meaningOf(event);

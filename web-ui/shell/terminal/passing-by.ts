@@ -56,8 +56,8 @@ export class PassingBy {
   }
 
   /**
-   * Returns what a key does here. "held" was already pressed before the terminal had the focus, and does nothing until
-   * it is pressed again.
+   * Returns what a key does in the terminal: "typed" goes to the program, "goes on" moves to the next control. "held"
+   * was already pressed before the terminal had the focus, and does nothing until it is pressed again.
    */
   meaningOf({ type, key, code, repeat }: KeyPress): "held" | "goes on" | "typed" {
     if (type !== "keydown") return "typed";

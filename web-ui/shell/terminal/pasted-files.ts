@@ -26,6 +26,6 @@ export function typedPath(terminalId: string, path: string): string {
 
 function quoted(path: string): string {
   if (/^[\w@%+=:,./\\-]+$/.test(path)) return path;
-  // The shell of Windows only knows these quotes.
+  // The shell of Windows only knows double quotes.
   return /^[a-z]:\\/i.test(path) ? `"${path}"` : `'${path.replaceAll("'", "'\\''")}'`;
 }

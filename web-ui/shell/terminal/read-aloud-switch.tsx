@@ -4,7 +4,10 @@ import { readStored, writeStored } from "../stored.js";
 
 const KEY = "vintrel:terminalScreenReader";
 
-/** Stored in the browser, because a page can't detect a screen reader. */
+/**
+ * Returns whether the screen reader mode is on, and a function to change that. The choice is stored in the browser,
+ * because a page can't detect a screen reader.
+ */
 export function useReadAloud(): [boolean, (isOn: boolean) => void] {
   const [isOn, setOn] = useState(() => readStored(KEY) === "1");
   return [

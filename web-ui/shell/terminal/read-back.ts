@@ -30,7 +30,7 @@ export class ReadBack {
     terminal.attachCustomWheelEventHandler((event) => !this.takeWheel(event));
   }
 
-  /** Returns true if the key scrolls. The program must not get it then. */
+  /** Handles the keys that scroll. Returns true if the key has scrolled, because the program must not get it then. */
   takeKey(event: KeyboardEvent): boolean {
     if (event.type !== "keydown" || !event.shiftKey) return false;
     if (event.key === "PageDown" && this.isWhole && this.isAtEnd()) this.events.end();
@@ -77,7 +77,7 @@ export class ReadBack {
     return true;
   }
 
-  /** Browsers report a movement of the wheel in pixels, lines or pages. */
+  /** Returns how many lines a movement of the wheel scrolls. Browsers report it in pixels, lines or pages. */
   private linesOf({ deltaMode, deltaY }: WheelEvent): number {
     const { rows, element } = this.terminal;
     if (deltaMode === WheelEvent.DOM_DELTA_LINE) return Math.ceil(-deltaY);

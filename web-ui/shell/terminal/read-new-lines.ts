@@ -1,6 +1,9 @@
 import type { Terminal } from "@xterm/xterm";
 
-/** How long the screen must stay the same. A working agent redraws its spinner several times per second. */
+/**
+ * How long the screen must stay the same before new lines are read out. A working agent redraws its spinner several
+ * times per second.
+ */
 const STILL_MS = 800;
 
 /**
@@ -61,7 +64,7 @@ function linesAdded(before: readonly string[], now: readonly string[]): string[]
   });
 }
 
-/** Leaves out lines that are only drawn, such as the frame of an input box. */
+/** Returns the lines on the screen. Leaves out those that are only drawn, such as the frame of an input box. */
 function linesOf({ buffer: { active }, rows }: Terminal): string[] {
   return Array.from(
     { length: rows },

@@ -32,7 +32,8 @@ export class ScreenWriter {
   }
 
   /**
-   * Shows the saved output of a terminal that no longer exists. That is the last megabyte of the output, not a screen.
+   * Shows the saved output of a terminal that no longer exists. The server only has its last megabyte and no screen, so
+   * the screen is built from the output first.
    */
   async replaceByOutput(output: string): Promise<void> {
     this.screens += 1;

@@ -19,7 +19,7 @@ export function focusAgentId(sessionId: string): string {
   return FOCUS_AGENT + sessionId;
 }
 
-/** The first shell has no number. */
+/** Returns the id of a Focus session's nth shell. The id of the first shell contains no number. */
 export function focusShellId(sessionId: string, n: number): string {
   return `${FOCUS_SHELL}${sessionId}${n === 1 ? "" : `__${n}`}`;
 }
@@ -38,7 +38,7 @@ export function uploadTargetOf(terminalId: string): UploadTarget | null {
   if (terminalId.startsWith(PROJECT_SHELL)) {
     return { type: "project", slug: terminalId.slice(PROJECT_SHELL.length) };
   }
-  // A session may have several shells, which are numbered.
+  // Ignore a number at the end, because a session may have several shells, which are numbered.
   const session = /^__focus(?:_shell)?__(.*?)(?:__\d+)?$/.exec(terminalId)?.[1];
   return session ? { type: "focus", sessionId: session } : { type: "task", taskId: terminalId };
 }

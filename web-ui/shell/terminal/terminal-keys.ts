@@ -7,8 +7,8 @@ type KeyPress = Parameters<typeof isSettingsShortcut>[0];
 export const terminalKeyAction = classifyTerminalClipboardKey;
 
 /**
- * Checks for the key that leaves a terminal, because Tab goes to the program. No program gets this key. Ignores Shift,
- * which some keyboards need for it.
+ * Checks for the key that leaves a terminal, which is needed because Tab goes to the program. No program gets this key.
+ * Ignores Shift, because some keyboards need it for this key.
  */
 export function isLeaveKey({ key, ctrlKey, metaKey, altKey, type }: KeyPress): boolean {
   return key === "." && (ctrlKey || metaKey) && !altKey && (!type || type === "keydown");

@@ -18,7 +18,7 @@ const LONGEST_DOUBT_MS = 1_000;
 /** How long a connection must be missing before the user is told. A restart of the server takes less time. */
 const CUT_OFF_MS = 5_000;
 
-/** Reports of the focus and the mouse. Nobody typed them, and they are useless later. */
+/** The emulator's reports of the focus and the mouse. They aren't kept for later, because the user didn't type them. */
 const REPORT = /^\x1b\[(?:[IO]$|<|M)/;
 
 const debug = terminalDebugLogger("terminal:ws");
@@ -33,7 +33,7 @@ export interface LinkEvents extends Omit<StreamView, "ask"> {
   stateChanged(state: TerminalState): void;
   /** Asks the view to report its size, because the server may not have one for this terminal yet. */
   sizeWanted(): void;
-  /** The user has typed, but no program is running that could receive it. */
+  /** Called when the user has typed, although no program is running that could receive it. */
   idleKeyTyped(): void;
   /** Says whether there has been no connection for a while. Without one, typed text is only kept for a moment. */
   cutOff(isCutOff: boolean): void;
@@ -47,7 +47,10 @@ export class TerminalLink {
   private readonly polling: ReturnType<typeof setInterval>;
   private request: AbortController | null = null;
   private polledAt = Number.NEGATIVE_INFINITY;
-  /** Null until the server has reported it. After its own restart, the server first has to find the program again. */
+  /**
+   * Whether a program is running in the terminal. Null until the server has reported this, because after a restart the
+   * server first has to find the program again.
+   */
   private isAlive: boolean | null = null;
   private connectedAt = performance.now();
   private isCutOff = false;
@@ -138,7 +141,7 @@ export class TerminalLink {
   }
 
   private poll(): void {
-    // Not the system clock, which may be set back by hours.
+    // Don't use the system clock, because it may be set back by hours.
     const now = performance.now();
     this.noteConnection(now);
     const isDue = now - this.polledAt >= CONNECTED_POLL_MS - POLL_MS / 2;

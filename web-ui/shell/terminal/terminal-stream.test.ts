@@ -188,7 +188,7 @@ describe("a view of a terminal", () => {
       }
       const { text, output, asked } = world.settleAll();
       expect({ seed, text, asked }).toEqual({ seed, text: output, asked: 0 });
-      // From there, it continues without another request.
+      // From there, the view continues without another request.
       world.steps.restart();
       world.settleAll();
       world.steps.print();

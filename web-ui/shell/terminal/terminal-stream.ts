@@ -22,8 +22,8 @@ export interface StreamView {
   /** Asks the server. The result must go to `takeAnswer` or `takeFailure`, with the same `question` object. */
   ask(question: TerminalQuestion): void;
   /**
-   * Clears the screen and writes another one. `isSameRun` is set if it is from the same program, so that the reader's
-   * position can be kept.
+   * Clears the screen and writes another one. `isSameRun` is true if both are from the same program, so that the user's
+   * scroll position can be kept.
    */
   replace(screen: TerminalAnswer, isSameRun: boolean): void;
   /**
@@ -145,7 +145,10 @@ export class TerminalStream {
     this.askScreen();
   }
 
-  /** Does nothing while the user reads the history or the view is flooded, because both end with this request. */
+  /**
+   * Requests the whole screen. Does nothing while the user reads the history or the view is flooded, because both end
+   * with this request.
+   */
   private askScreen(): void {
     if (!this.isReadingBack && !this.isFlooded) this.ask("screen");
   }
@@ -213,7 +216,9 @@ export class TerminalStream {
     this.view.replace(screen, isSameRun);
   }
 
-  /** Returns false if there is a gap before this frame. */
+  /**
+   * Writes the part of a frame that the view doesn't have yet. Returns false if something is missing before the frame.
+   */
   private write({ data, offset }: DataFrame, isLive: boolean): boolean {
     const missing = offset - this.received;
     if (missing > data.length) return false;

@@ -15,15 +15,17 @@ export interface TerminalTabProps {
   /** A card's terminal has the card's id. */
   taskId: string;
   onCopy?: (text: string) => void;
-  /** The user has typed, but no program is running that could receive it. */
+  /** Called when the user has typed, although no program is running that could receive it. */
   onIdleKey?: () => void;
-  /** Whether the terminal is in the bottom panel, where two keys belong to the page. */
+  /**
+   * Whether the terminal is in the bottom panel. The page then keeps the keys that collapse the panel and open the
+   * settings.
+   */
   isInPanel?: boolean;
   /** Whether the terminal takes the focus when it is first shown. Defaults to true. */
   takesFocus?: boolean;
 }
 
-/** Shows any terminal. */
 export function TerminalTab({ taskId, isInPanel, ...rest }: TerminalTabProps) {
   return <TerminalView key={taskId} terminalId={taskId} fontSize={13} leavesPageKeys={isInPanel} {...rest} />;
 }

@@ -33,9 +33,9 @@ export interface TerminalViewProps {
   /** Gets every copied text that is worth keeping. */
   onCopy?: (text: string) => void;
   onState?: (state: TerminalState) => void;
-  /** The user has typed, but no program is running that could receive it. */
+  /** Called when the user has typed, although no program is running that could receive it. */
   onIdleKey?: () => void;
-  /** Set in the bottom panel, where two keys belong to the page. */
+  /** Set in the bottom panel. The page then keeps the keys that collapse the panel and open the settings. */
   leavesPageKeys?: boolean;
   /** Whether the terminal takes the focus when it is first shown. */
   takesFocus?: boolean;
@@ -71,8 +71,8 @@ export function TerminalView(props: TerminalViewProps) {
   const onIdleKey = useEffectEvent(() => (props.onIdleKey ? props.onIdleKey() : setUnheard(true)));
   const onKeyboard = useEffectEvent((use: KeyboardUse) => {
     setKeyboard(use);
-    // Hides the notice when the user leaves the terminal. They may go to press "Resume", and what they type after that
-    // arrives.
+    // Hides the notice when the user leaves the terminal, because they may be going to press "Resume". The program then
+    // gets what they type.
     if (use === "none") setUnheard(false);
   });
   const onFile = useEffectEvent((file: File) => void files.upload(file));

@@ -14,8 +14,8 @@ export function inputPieces(text: string): string[] {
 }
 
 /**
- * Returns pasted text without control characters, except for tabs and line breaks. After a hidden end-of-paste mark,
- * the rest would run as if the user had typed it.
+ * Returns pasted text without control characters, except for tabs and line breaks. Otherwise a hidden end-of-paste mark
+ * could make the text after it run as if the user had typed it.
  */
 export function cleanPastedText(text: string): string {
   return text.replace(/[\x00-\x08\x0b\x0c\x0e-\x1f\x7f-\x9f]/g, "");
@@ -24,7 +24,7 @@ export function cleanPastedText(text: string): string {
 /** After this time, users no longer expect that what they typed will still arrive. */
 export const MAX_HOLD_MS = 3_000;
 
-/** What is typed while there is no way to the program: kept in order, each key for a moment. */
+/** Keeps what the user types while the program can't be reached, in order, and each key only for a moment. */
 export class HeldKeys {
   private keys: { text: string; at: number }[] = [];
 

@@ -16,8 +16,9 @@ const COLOR_COMMANDS = [4, 10, 11, 12];
 const FOCUS_MODE = 1004;
 
 /**
- * Programs ask their terminal for its type, its colours or the position of the cursor. The server answers them. If each
- * open view answered too, the program would read the additional answers as keys.
+ * Keeps the emulator from answering when a program asks for the terminal's type, its colours or the position of the
+ * cursor. The server answers already. If each open view answered too, the program would read the additional answers as
+ * keys.
  */
 export function leaveQuestionsToServer(parser: IParser): void {
   const swallow = () => true;

@@ -42,7 +42,7 @@ export function useTerminalUpload(terminalId: string, type: (text: string) => vo
     depth.current = Math.max(0, depth.current + by);
     setOver(depth.current > 0);
   };
-  /** The browser handles everything else that is dragged over the terminal. */
+  /** Calls the handler only for files. The browser handles everything else that is dragged over the terminal. */
   const withFiles = (handle: (event: DragEvent) => void) => (event: DragEvent) => {
     if (target && event.dataTransfer.types.includes("Files")) handle(event);
   };

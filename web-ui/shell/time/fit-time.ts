@@ -23,8 +23,8 @@ export interface FittedTime {
 export type TypedParts = Partial<FittedTime> & { order: readonly TimePart[] };
 
 /**
- * Returns start, end and duration, of which two determine the third. What was typed last stays, and the rest is
- * adjusted. With `hasBreaks`, the duration may be shorter than the span, so a duration that fits stays too.
+ * Returns start, end and duration, of which two determine the third. Keeps what the user typed last, and adjusts the
+ * other values to it. With `hasBreaks`, the duration may be shorter than the span, so a duration that fits stays too.
  */
 export function fitTime(measured: MeasuredTime, typed: TypedParts, hasBreaks = false): FittedTime {
   const now = wholeMinute(measured.now);
@@ -66,7 +66,10 @@ const after = (start: number, minutes: number) => start + minutes * MINUTE_MS;
 const wholeMinute = (time: number) => Math.floor(time / MINUTE_MS) * MINUTE_MS;
 const minutesBetween = (start: number, end: number) => Math.max(0, Math.floor((end - start) / MINUTE_MS));
 
-/** For the end, only the time of day was typed. */
+/**
+ * Returns the first moment from `start` on that has the time of day of `end`, because the user only typed a time of
+ * day.
+ */
 function nextAfter(start: number, end: number): number {
   const late = (end - start) % DAY_MS;
   return start + (late < 0 ? late + DAY_MS : late);

@@ -81,7 +81,10 @@ function tellOutcome(
 /** `commentedAt` is when a comment was last posted from the card, as far as the user knows. */
 type AboutComment = Pick<MarrowbyEntry, "issueKey" | "slug" | "cardId"> & { commentedAt: string | null };
 
-/** Posts a comment on a ticket. Reports a failure in a notice. "alone" means that the card's time was logged before. */
+/**
+ * Posts a comment on a ticket. If that fails, shows a notice and returns false. "alone" means that no time was logged
+ * together with the comment.
+ */
 export async function postComment(
   { issueKey, slug, cardId, commentedAt }: AboutComment,
   body: string,

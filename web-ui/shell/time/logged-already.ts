@@ -5,8 +5,8 @@ import { showToast } from "../../kit/toast-store.js";
 import { aboutCard } from "../cards/about-card.js";
 
 /**
- * Handles the refusal of time that was already logged, by itself or in another window. Notifies the user, and the
- * caller continues as if it had worked. Throws every other error.
+ * Returns a handler for errors of a request that logs time. If the time was already logged, automatically or in another
+ * window, it notifies the user, and the caller continues as if it had worked. It throws every other error.
  */
 export function orLoggedAlready(slug: string, cardId: string): (error: unknown) => void {
   return (error) => {

@@ -2,8 +2,8 @@ import type { MeasuredTime } from "./fit-time.js";
 import type { OpenTime } from "./use-timed-card.js";
 
 /**
- * Returns the name for what the user types about a card's open hours. Once these are logged, the next hours get another
- * name.
+ * Returns the name under which a form keeps what the user types about a card's open hours. After these hours were
+ * logged, the next ones get another name.
  */
 export function hoursName(cardId: string, { loggedAt }: OpenTime): string {
   return `${cardId} since ${loggedAt ?? "its start"}`;

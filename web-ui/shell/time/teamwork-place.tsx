@@ -8,7 +8,7 @@ import { optionsOf, Select } from "../../kit/select.js";
 
 const FRESH_MS = 300_000;
 
-/** What time is logged on in Teamwork. */
+/** The project and task in Teamwork on which time is logged. */
 export interface TeamworkPlace {
   projectId: number | null;
   tasklistId: number | null;
@@ -48,7 +48,7 @@ export function TeamworkPlaceFields({ value, onChange, openTask, texts }: Teamwo
   const projects = rpc.teamwork.listProjects.useQuery(undefined, { staleTime: FRESH_MS });
   const { refetch } = projects;
   useEffect(() => {
-    // The user may have corrected the API key in another window, while this one was visible all the time.
+    // Load the projects again when the user returns, because they may have corrected the API key in another window.
     const readAgain = () => void refetch();
     window.addEventListener("focus", readAgain);
     return () => window.removeEventListener("focus", readAgain);

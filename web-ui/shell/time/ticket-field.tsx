@@ -56,13 +56,13 @@ export function TicketField({ projectKey, value, onChange }: TicketFieldProps) {
   );
 }
 
-/** The form uses the same query to explain why there are no tickets. */
+/** Returns the open tickets of a project. The form also uses this, to explain why there are none. */
 export function useTickets(projectKey: string | null, search = "") {
   const q = useSettled(search).trim();
   const input = projectKey === null ? skipToken : { projectKey, ...(q && { q }) };
   return rpc.marrowby.issues.useQuery(input, {
     staleTime: FRESH_MS,
-    // The status of a ticket changes with its card.
+    // Load the tickets again each time, because the status of a ticket changes with its card.
     refetchOnMount: "always",
     placeholderData: keepPreviousData,
   });

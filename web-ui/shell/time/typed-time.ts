@@ -1,14 +1,14 @@
 import { localDateString, localTimeString, splitMinutes } from "../../../common/time/clock.js";
 import { type FittedTime, fitTime, type MeasuredTime, type TimePart, type TypedParts } from "./fit-time.js";
 
-/** The clocks of two machines are never exactly the same. */
+/** How far a time may be in the future, because the clocks of two machines are never exactly the same. */
 const SLACK_MS = 60_000;
 
 /** What the user has typed about a time and its length, as a form keeps it. */
 export interface TypedTime extends TypedParts {
   /** Texts that aren't a valid time yet. An empty start is meant that way: the entry belongs to the whole day. */
   texts: { date?: string; start?: string; end?: string };
-  /** Set if the user has chosen a date. Typed times are then on that day. */
+  /** Whether the user has chosen a date. The times that they type are then on that day. */
   hasDate?: true;
   /** Identifies the hours that the form offered. For any other hours, a typed duration doesn't count. */
   offered: string;
@@ -29,18 +29,18 @@ export interface TimeFields extends FittedTime {
   hint: string | null;
   /** Why the time can't be logged. Null if it can. */
   problem: string | null;
-  /** Returns what is typed after a change of this field. */
+  /** Returns what the user has typed, including this change of a field. */
   type(part: TimePart | "date", value: string | number): TypedTime;
 }
 
 interface Offer extends MeasuredTime {
-  /** Identifies the hours. */
+  /** Identifies the hours that the form offers. */
   offered: string;
 }
 
 export function timeFields(offer: Offer, typed: TypedTime, hasBreaks = false): TimeFields {
   const { offered } = offer;
-  // The form may have been open for a long time.
+  // Use the current time if it is later, because the form may have been open for a long time.
   const now = Math.max(offer.now, Date.now());
   const isForOthers = typed.length > 0 && typed.offered !== offered;
   const known = isForOthers ? withoutDuration(typed) : typed;
@@ -64,7 +64,7 @@ export function timeFields(offer: Offer, typed: TypedTime, hasBreaks = false): T
   };
 }
 
-/** Keeps the start, because it says when the work was and not how long it took. */
+/** Removes the typed duration and end. Keeps the start, because it says when the work was and not how long it took. */
 function withoutDuration(typed: TypedTime): TypedTime {
   const order = typed.order.filter((part) => part === "start");
   return { ...typed, order };
@@ -106,14 +106,14 @@ function placed(typed: TypedTime, part: TimePart, value: number): TypedTime {
   return { ...typed, [part]: value, order };
 }
 
-/** Null if the text isn't a valid time yet. */
+/** Returns the moment that a typed start or end stands for. Null if the text isn't a valid time yet. */
 function momentOf(
   { hasDate }: TypedTime,
   part: "start" | "end",
   value: string,
   { shown, began, now }: KnownTimes,
 ): number | null {
-  // This form has a date in each field.
+  // In some forms, each field also contains the date.
   if (value.includes("T")) return usable(value);
   const on = (time: number) => usable(`${localDateString(new Date(time))}T${value}`);
   if (hasDate) return on(shown[part]);
@@ -126,7 +126,10 @@ function momentOf(
 
 const dayOf = (time: number, date: string) => `${date}T${localTimeString(new Date(time))}`;
 
-/** While the user is typing a year, it starts with zeros. */
+/**
+ * Returns the moment, or null if the text isn't a valid time yet. While the user is typing a year, it starts with
+ * zeros, which isn't valid either.
+ */
 function usable(text: string): number | null {
   const moment = Date.parse(text);
   return moment > 0 ? moment : null;

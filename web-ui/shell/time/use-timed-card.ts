@@ -6,7 +6,7 @@ export type TimedSession = RpcOutputs["session"]["list"][string];
 export type OpenTime = RpcOutputs["time"]["openTime"];
 
 const FRESH_MS = 30_000;
-/** A cached response would contain less time than was worked by now. */
+/** Ignores cached responses, because they would contain less time than was worked by now. */
 const ANEW = { staleTime: 0, refetchOnMount: "always" } as const;
 
 /** Loads what a form for a card's time starts with. Each part is undefined until it is loaded. */
@@ -25,7 +25,10 @@ export function useTimedCard(slug: string, cardId: string) {
     failure: card.data ? time.error : (card.error ?? (card.data === null ? "This card is gone." : null)),
     time: time.isFetchedAfterMount ? time.data : undefined,
     session: sessions.data && Object.hasOwn(sessions.data, cardId) ? sessions.data[cardId] : undefined,
-    /** Also true if the sessions can't be loaded. The form then starts without the session's time. */
+    /**
+     * Whether loading the sessions has ended. If they couldn't be loaded, the form starts without the values of the
+     * session.
+     */
     hasSessions: sessions.isFetchedAfterMount || sessions.isError,
     destination: isKnown ? (forCard?.destination ?? general.data?.destination ?? null) : undefined,
   };

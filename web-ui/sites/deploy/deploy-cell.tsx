@@ -16,7 +16,7 @@ const toneClasses: Record<PermissionBadge["tone"], string> = {
 
 interface DeployCellProps {
   site: { id: string; name: string };
-  /** Null until it is known. */
+  /** Whether the user may deploy sites. Null until it is known. */
   mayDeploy: boolean | null;
   checks: readonly DeployCheck[] | undefined;
   /** The reason why no checks can be shown. */

@@ -16,7 +16,7 @@ interface ListedSite {
 
 interface DeployColumn<Site> {
   column: Column<Site>;
-  /** The dialog that a cell has opened. It is rendered next to the table, because its row may disappear. */
+  /** The dialog that a cell has opened. It is rendered next to the table, because the cell's row may disappear. */
   dialog: ReactNode;
 }
 

@@ -26,7 +26,7 @@ export function useSiteDeploys(sites: readonly ListedSite[]) {
   });
   const mayDeploy = right.data?.canDeploySites ?? null;
   const listed = sites.filter(({ status }) => status !== "retired").map(({ id }) => id);
-  // Waits until the user pauses typing into the search field.
+  // Wait until the user pauses typing into the search field, because each new list sends a request.
   const siteIds = useSettled(listed.join("\n")).split("\n").filter(Boolean);
   const access = rpc.deploy.rowAccess.useQuery(
     { siteIds: siteIds.slice(0, MAX_ASKED) },

@@ -42,7 +42,8 @@ export function InboxContent(props: InboxContentProps) {
   if (isRefused) {
     return <ConnectionGate isReading={list.isFetching} onConnected={() => void refreshThreads()} />;
   }
-  // If the list was read before, it stays. The user can continue reading, and can change a search that Google refuses.
+  // If the list was read before, keep showing it. The user can then continue reading, or change a search that Google
+  // refuses.
   if (failure && !wasRead) {
     return (
       <GateBox title="Couldn't read your inbox.">

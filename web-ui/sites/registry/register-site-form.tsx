@@ -44,7 +44,7 @@ const monorepoFields: readonly TextField[] = [
   },
 ];
 
-/** Adds a website to the team's list. */
+/** Lets the user add a website to the team's list. */
 export function RegisterSiteForm({ onDone }: { onDone: () => void }) {
   const [kind, choose] = useState<SourceKind>(() =>
     registrationDrafts.findUnsaved()?.object === "own-repo" ? "own-repo" : "monorepo",

@@ -32,7 +32,10 @@ export function isComplete(kind: SourceKind, fields: Registration): boolean {
   return needed.every((text) => text.trim() !== "");
 }
 
-/** Returns whether to close the form. If registering fails, shows the error and keeps what the user typed. */
+/**
+ * Registers a site, and returns whether to close the form. If registering fails, shows the error and keeps what the
+ * user typed.
+ */
 export async function registerSite(kind: SourceKind, draft: Draft<Registration>): Promise<boolean> {
   const isDone = await runOnceAtATime(REGISTER, async () => {
     try {

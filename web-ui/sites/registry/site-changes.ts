@@ -20,7 +20,7 @@ export async function changeSite(id: string, changes: SiteEdit, began?: object):
   void listDeployedSites.invalidate();
 }
 
-/** Only one status in the whole list can be changed at a time. */
+/** Whether the status of any site is being changed. Only one can be changed at a time. */
 export const useIsStatusChanging = () => useIsUnderWay(STATUS);
 
 export function changeSiteStatus(id: string, status: SiteStatus): Promise<unknown> {

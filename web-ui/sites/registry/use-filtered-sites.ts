@@ -7,8 +7,7 @@ const DRAWN_AT_ONCE = 100;
 
 /**
  * Returns the sites that match the filter, as far as the user has scrolled. A row that the user works in stays until
- * they change the filter. Otherwise it could disappear under their hands after an edit, or when a colleague adds a
- * site.
+ * they change the filter, because it could otherwise disappear after an edit, or when a colleague adds a site.
  */
 export function useFilteredSites(sites: readonly Site[], filter: SiteFilter) {
   const [held, setHeld] = useState({ filter, ids: NOBODY });

@@ -140,7 +140,8 @@ export function groupRequests(
 }
 
 /**
- * Returns the groups up to the given number of requests. A page with thousands of them would slow down each key press.
+ * Returns the groups up to the given number of requests, because a page with thousands of them would slow down each key
+ * press.
  */
 export function firstRequests(
   groups: readonly RequestGroup[],

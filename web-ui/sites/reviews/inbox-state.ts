@@ -40,7 +40,7 @@ export function select(ids: readonly string[], isSelected: boolean): void {
 
 let lastList: readonly ReviewComment[] = [];
 
-/** Updates the selection. Call this whenever the list was read again. */
+/** Unselects requests that are gone or that a colleague has closed. Call this whenever the list was read again. */
 export function followList(list: readonly ReviewComment[]): void {
   const { selected } = inbox.get();
   const still = stillSelected(selected, lastList, list);

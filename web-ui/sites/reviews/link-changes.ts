@@ -85,7 +85,7 @@ export async function changeLink(id: string, { question, send, done }: LinkChang
       failure = errorSentence(error, "Couldn't change the link");
     }
     changedAt.change({ [id]: Date.now() });
-    // Also after a failure, because the team cloud may have made the change.
+    // Read the reviews again even after a failure, because the team cloud may have made the change.
     await refreshReviews();
     if (failure === null) showToast(done, "success");
     else showToast(failure, "error");

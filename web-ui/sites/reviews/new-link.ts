@@ -46,7 +46,7 @@ export function createLink(link: NewLink): void {
     } catch (error) {
       failed.change({ failure: errorSentence(error, "Couldn't create the link") });
     }
-    // Also after a failure, because the team cloud may have created the link.
+    // Read the list again even after a failure, because the team cloud may have created the link.
     await refreshSites();
   });
 }

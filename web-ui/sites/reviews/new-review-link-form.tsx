@@ -7,7 +7,7 @@ import { rpc } from "../../kit/rpc.js";
 import { optionsOf, Select } from "../../kit/select.js";
 import { createLink, isComplete, useNewLink } from "./new-link.js";
 
-/** Creates the address that a client uses to review their website. */
+/** Lets the user create the address with which a client reviews their website. */
 export function NewReviewLinkForm() {
   const { draft, failure, isBusy } = useNewLink();
   const { value: link, change } = draft;

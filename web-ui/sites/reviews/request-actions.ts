@@ -53,7 +53,7 @@ export function replyTo(request: ReviewComment, kind: Reply): void {
       },
     });
     if (!hasArrived) {
-      // Read the list again. If only the response was lost, the list shows the reply.
+      // Read the list again, because it shows the reply if only the response was lost.
       void refreshRequests();
       return;
     }
@@ -162,7 +162,7 @@ export async function closeRequests(asked: readonly string[]): Promise<void> {
   )
     return;
   await runOnceAtATime(CLOSING, async () => {
-    // A colleague may have closed some of the requests while the user was being asked.
+    // Skip requests that a colleague has closed while the user was being asked.
     const ids = asked.filter((id) => inbox.get().selected.has(id));
     const failures: { id: string; sentence: string }[] = [];
     for (const [index, id] of ids.entries()) {
@@ -176,7 +176,7 @@ export async function closeRequests(asked: readonly string[]): Promise<void> {
         // A request that was removed in the meantime is no longer open.
         if (code === "NOT_FOUND") select([id], false);
         else failures.push({ id, sentence });
-        // If the team cloud doesn't answer now, it won't answer for the others either.
+        // Stop if the team cloud doesn't answer, because it won't answer for the other requests either.
         if (code !== "TIMEOUT") continue;
         failures.push(...ids.slice(index + 1).map((left) => ({ id: left, sentence })));
         break;

@@ -86,7 +86,7 @@ function useRequests(status: InboxFilter["status"]) {
   return rpc.review.inbox.useQuery(input, { ...cloudRead, refetchInterval: REVIEWS_POLL_MS });
 }
 
-/** Keeps the request that the user is replying to in the list, even if a colleague closes it in the meantime. */
+/** Returns the requests. Keeps the one that the user is replying to, even if a colleague closes it in the meantime. */
 function useRequestsWithOpenReply(
   requests: readonly ReviewComment[],
   status: InboxFilter["status"],

@@ -50,7 +50,10 @@ export function groupByWebsite(sites: readonly ReviewSite[], websites: readonly 
   return [...groups.values(), ...(others.sites.length > 0 ? [others] : [])];
 }
 
-/** Groups the requests on one site with their replies. Reverses the requests' order, but not that of the replies. */
+/**
+ * Groups the requests on one site with their replies. Puts the newest request first, but keeps the order of the
+ * replies.
+ */
 export function groupRequestsOnSite(comments: readonly ReviewComment[]): ReviewThread[] {
   const roots = comments.filter(({ thread_root_id }) => thread_root_id === null);
   const threads = new Map(roots.map(({ id }): [string, ReviewComment[]] => [id, []]));

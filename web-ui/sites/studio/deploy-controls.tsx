@@ -38,7 +38,7 @@ interface DeployControlsProps {
   setFailure: (sentence: string | null) => void;
 }
 
-/** Deploys a published export to a WordPress site, and shows the progress. */
+/** Lets the user deploy a published export to a WordPress site, and shows the progress. */
 export function DeployControls({ published, starts, post, setFailure }: DeployControlsProps) {
   const { designId, url: publishUrl } = published;
   const { deploys, unread, start, isStarting } = useDeploys(designId, post, setFailure);
@@ -193,8 +193,8 @@ function useDeploys(designId: string, post: PostToEditor, setFailure: DeployCont
     const answers = { title: "This is an older version", confirmLabel: "Bring the exported version" };
     if (await confirmDialog(question, answers)) deploy.run({ ...input, isOlderWanted: true });
   };
-  // Until the earlier deploys are known, don't allow a new one. A site that already has the design would get it as if
-  // for the first time.
+  // Don't allow a new deploy until the earlier ones are known, because a site that already has the design needs an
+  // update instead.
   const unread = query.data ? null : (failure ?? "Looking up where this design is live…");
   return { deploys, unread, start: deploy.run, isStarting: deploy.isBusy };
 }

@@ -55,7 +55,7 @@ async function reply(
 }
 
 async function askAgent(message: EditorMessage): Promise<object> {
-  // The server checks the editor's message and refuses invalid ones.
+  // The message isn't checked here, because the server refuses invalid ones.
   const { kind, prompt, image, history, maxTokens }: RpcInputs["studio"]["agent"] = Object(message);
   const request = { kind, prompt, image, history, maxTokens };
   const { text, model, usage, cost } = await server.studio.agent.mutate(request, longCall);

@@ -58,7 +58,7 @@ export function pagePath(pageUrl: string | undefined, previewUrl: string | null)
   return path.startsWith("/") ? path : `/${path}`;
 }
 
-/** After the selector, a CSS comment can contain a point within the element. */
+/** Matches a point within the element, which a CSS comment after the selector can contain. */
 const ANCHOR = /\/\*\s*@\s*(-?\d+(?:\.\d+)?)\s*,\s*(-?\d+(?:\.\d+)?)\s*\*\/\s*$/;
 
 export function positionOf(locSelector: string | undefined): Pick<ReviewThread, "selector" | "anchor"> {

@@ -84,13 +84,13 @@ function freeName(name: string, taken: ReadonlySet<string>): string {
   return free;
 }
 
-/** `localPaths` maps the addresses of downloaded images to their paths. */
+/** Returns a task as Markdown. `localPaths` maps the addresses of downloaded images to their paths. */
 export function linkedTaskMarkdown(
   task: SourceTask,
   localPaths: ReadonlyMap<string, string> = new Map(),
 ): string {
   const { comments = [], images = [] } = task;
-  // Quote everything, because none of this comes from the team and somebody may copy it elsewhere.
+  // Quote everything, because none of this comes from the team, and a user or an agent may copy it elsewhere.
   const lines = [
     quoteRule("in the linked task"),
     "",

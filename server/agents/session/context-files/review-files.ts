@@ -15,7 +15,7 @@ import { cleanFileName, placeDownloads, placeNewFiles, workspaceFolder } from ".
 
 const { reviewList: LIST_FILE, reviewFiles: FOLDER } = SESSION_FILES;
 const SILENCE_LIMIT_MS = 20_000;
-/** Nothing limits what a client can attach, but the user's disk is limited. */
+/** Limits the size of a download, because clients can attach files of any size. */
 const MAX_FILE_BYTES = 2_000_000_000;
 const REQUESTS_AT_ONCE = 8;
 const ID_CHARACTERS = 8;

@@ -3,9 +3,12 @@ import { get as secureGet } from "node:https";
 import { assertNoPrivateAddress, hostOf, lookUpPublic } from "../../../lib/public-addresses.js";
 
 const LIMIT_MS = 20_000;
-/** The address can lead to any server, and all images stay in memory until the last one is downloaded. */
+/**
+ * Limits the size of an image, because its address can lead to any server, and all images stay in memory until the last
+ * one is downloaded.
+ */
 const MAX_BYTES = 25_000_000;
-/** GitHub redirects requests for images to another server. */
+/** Some redirects must be followed, because GitHub redirects requests for images to another server. */
 const MAX_REDIRECTS = 5;
 
 /**
@@ -46,7 +49,7 @@ function ask(url: URL, isAtHome: boolean, signal: AbortSignal): Promise<Incoming
 async function read(response: IncomingMessage): Promise<Uint8Array | null> {
   const chunks: Uint8Array[] = [];
   let length = 0;
-  // Leaving the loop stops the transfer.
+  // If the image is too large, leaving the loop also stops the transfer.
   for await (const chunk of response) {
     length += chunk.length;
     if (length > MAX_BYTES) return null;

@@ -36,7 +36,10 @@ const PAGE_SIZE = 250;
 const NOT_CONNECTED =
   "Teamwork is not configured on this machine. Add credentials in Settings → Connections → Integrations.";
 
-/** Returns where a project's tasks of a provider are. Null if the project has no such setting. */
+/**
+ * Returns the repository, or for Teamwork the task list, that contains a project's tasks. Null if the project's
+ * settings name none.
+ */
 export function projectTaskSource(project: SourceFields, provider: LinkedTask["provider"]): string | null {
   if (provider === "github") return project.githubRepo || null;
   if (provider === "gitlab") return project.gitlabProject || null;
@@ -65,12 +68,12 @@ export async function fetchTeamworkTask(ctx: TaskSourceContext, taskId: string):
   return {
     ...toSourceTask(site.siteUrl, task),
     comments: comments.map((comment) => ({ ...comment, body: outsideHtml(comment.body) })),
-    // Search the original texts, because the images' addresses are in their tags.
+    // Search the original texts, because they still have the HTML tags with the images' addresses.
     images: imagesIn(texts),
   };
 }
 
-/** Null if the task can't be fetched, because an agent can start without it. */
+/** Returns the task that is linked to a card. Null if it can't be fetched, because an agent can start without it. */
 export async function fetchLinkedTask(
   ctx: TaskSourceContext,
   project: SourceFields,

@@ -67,7 +67,7 @@ async function waitReady(url: string, timeoutMs: number): Promise<boolean> {
       await response.body?.cancel();
       if (response.status === 200) return true;
     } catch {
-      // It isn't ready yet.
+      // The emulator isn't ready yet.
     }
     await wait(READY_POLL_MS);
   }

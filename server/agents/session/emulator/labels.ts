@@ -8,7 +8,7 @@ export const CARD_LABEL = "voxbury.aws.card";
 export const ROLE_LABEL = "voxbury.aws.role";
 export const OWNER_LABEL = "voxbury.aws.owner";
 
-/** Returns the name of a card's container, which its network has, too. */
+/** Returns the name of a card's container and of its network. */
 export function emulatorName(cardId: string): string {
   return `pn-aws-${cardId}`;
 }

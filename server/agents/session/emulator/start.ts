@@ -84,7 +84,7 @@ async function create(cardId: string, name: string, host: EmulatorHost): Promise
     return { port, result: await docker(...emulatorRunArgs(cardId, name, port, host.owner)) };
   };
   let { port, result } = await run();
-  // Another process took the port after we found it free.
+  // If another process took the port after we found it free, try once more with another port.
   if (result.code !== 0 && /port is already allocated|address already in use/.test(result.stderr)) {
     await remove();
     ({ port, result } = await run());

@@ -30,7 +30,7 @@ export function summarizeBackgroundWork(tasks: unknown, now: Date): BackgroundWo
   };
 }
 
-/** Adds since when the session has had background work without a break. */
+/** Adds `heldSince`, the time since when the session has had background work without interruption. */
 export function holdBackgroundWork(
   work: BackgroundWork | null,
   previous: BackgroundWork | null | undefined,

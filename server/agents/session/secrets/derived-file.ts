@@ -24,8 +24,8 @@ export function derivedFilePath(slug: string, { name }: DerivedFile): string {
 }
 
 /**
- * Writes the file and returns its path. Null if there is no content. If the secrets can't be read, throws and keeps the
- * old file.
+ * Writes the file and returns its path. If there is no content, deletes the file and returns null. If the secrets can't
+ * be read, throws and keeps the old file.
  */
 export function regenerate(slug: string, file: DerivedFile): Promise<string | null> {
   const path = derivedFilePath(slug, file);

@@ -12,7 +12,8 @@ function plainWord(message: string) {
 }
 
 /**
- * These fields become lines of the SSH configuration. A line break would add lines, and a quote would end the value.
+ * These fields must not contain line breaks or quotes, because they become values in the SSH configuration and could
+ * add settings to it.
  */
 const LINE_FIELDS = ["host", "user", "identityFile"] as const;
 

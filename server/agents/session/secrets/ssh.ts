@@ -41,8 +41,8 @@ function hostBlock({ alias, host, user, port = 22, identityFile }: SshEntry): st
 const SSH_CONFIG = { name: "ssh-config", madeBy: "regenerateSshConfig", text: sshConfigText };
 
 /**
- * Writes the project's SSH configuration and returns its path. Null if the project has no SSH entries. If the secrets
- * can't be read, throws and keeps the old file.
+ * Writes the project's SSH configuration and returns its path. If the project has no SSH entries, deletes the file and
+ * returns null. If the secrets can't be read, throws and keeps the old file.
  */
 export function regenerateSshConfig(slug: string): Promise<string | null> {
   return regenerate(slug, SSH_CONFIG);

@@ -6,14 +6,14 @@ import { type ProjectSecrets, projectSecretsSchema } from "./records.js";
 
 /**
  * Returns a project's secrets. Empty if there is no file. Throws an `UnreadableFileError` if the file can't be parsed
- * or contains an invalid entry. If it counted as empty, the next change would delete the user's other entries.
+ * or contains an invalid entry. Otherwise the next change would delete the user's other entries.
  */
 export async function readProjectSecrets(slug: string): Promise<ProjectSecrets> {
   const path = secretsPath(slug);
   return parseSecrets((await readStateFile(path)).value, path);
 }
 
-/** Changes a project's secrets while nobody else can. `change` may run twice, so it must not have side effects. */
+/** Changes a project's secrets while no other process can. `change` may run twice, so it must not have side effects. */
 export async function updateProjectSecrets(
   slug: string,
   change: (secrets: ProjectSecrets) => ProjectSecrets | Promise<ProjectSecrets>,

@@ -10,8 +10,8 @@ const TEST_ACCOUNTS = {
 };
 
 /**
- * Writes the file with the project's test accounts and returns its path. Null if the project has none. If the secrets
- * can't be read, throws and keeps the old file.
+ * Writes the file with the project's test accounts and returns its path. If the project has none, deletes the file and
+ * returns null. If the secrets can't be read, throws and keeps the old file.
  */
 export function regenerateTestAccountsFile(slug: string): Promise<string | null> {
   return regenerate(slug, TEST_ACCOUNTS);

@@ -31,7 +31,8 @@ export function readAgentInput(screen: string): AgentInput {
     return { kind: "shell", text: boxText(rows.slice(shell)) };
   }
   const isBox = top !== -1 && !rows.slice(top, arrow).some(isRule);
-  // A question's answers can also be separated by a rule, and text in the box can look like answers.
+  // A question can look like the box, because a rule can also separate its answers, and text in the box can look like a
+  // question.
   const isChoice = isBox ? isAnswer(rows, top) : parseScreenPrompt(screen) !== null;
   if (isChoice) return { kind: "choice", name: "question" };
   return isBox ? { kind: "box", text: boxText(rows.slice(top)) } : { kind: "none" };
@@ -61,7 +62,7 @@ function isAnswer(rows: string[], at: number): boolean {
   const lines = rows.map(parseScreenLine);
   const widestEnd = Math.max(...lines.map((line) => line.end));
   if (parseNumberedMenu(lines, at, widestEnd)) return true;
-  // Only the input box has a rule below it, too.
+  // If there is also a rule below, this is the input box and not a question.
   return !rows.slice(at).some(isRule) && parseConfirmDialog(lines, at) !== null;
 }
 
@@ -105,7 +106,7 @@ function isAnswerLabel(label = "", answer = ""): boolean {
 
 /**
  * Returns a text without what a terminal may change in it: white space, because it wraps lines, marks that it can't
- * draw on their own, and all but the last picture of a combined one, such as a family. tmux draws the first picture
+ * draw on their own, and all but the last emoji of a combined one, such as a family, because tmux draws the first one
  * twice.
  */
 export function comparableText(text: string): string {

@@ -14,13 +14,14 @@ const ENTER = "\r";
 const LOGGED_LINES = 12;
 
 /**
- * Terminals whose agent shows no input box that we know, with their process ids. The next prompt needn't wait for one.
+ * Terminals whose agent shows no input box that we know, with their process ids. Their next prompt is typed without
+ * waiting for a box.
  */
 const withoutBox = new Map<string, number | undefined>();
 
 /** For recorded prompts, so that a crash at any moment neither loses nor repeats one. */
 interface Recorded {
-  /** An earlier server was about to press Enter, and may have done so. */
+  /** Whether an earlier server was about to press Enter. It may have done so. */
   wasEntered?: boolean;
   /** Called right before Enter, perhaps several times. */
   beforeEnter?(): Promise<void>;
@@ -49,7 +50,7 @@ export async function typePrompt(
     if (isTaken(terminal, input, isOurs)) continue;
     const isFirstLook = wasEntered && !isTyped;
     if (isFirstLook && unchangedMs < QUIET_MS) {
-      // The screen has just been redrawn for this server, and may be incomplete.
+      // Wait, because the screen has just been redrawn for this server and may be incomplete.
       await terminal.nextTick();
       continue;
     }
@@ -59,7 +60,7 @@ export async function typePrompt(
     if (!isThere) await terminal.paste(typedForm(text));
     isTyped = true;
     const typedBefore = terminal.typedByHand;
-    /** A person has typed after the prompt since, and may not have finished. */
+    /** Whether a person has typed something after the prompt, and may not have finished. */
     const isMixed = (text: string) => terminal.typedByHand !== typedBefore && !inBox.fills(text);
 
     const outcome = await waitUntilShown(terminal, inBox, { hadBox: box !== null, isMixed });
@@ -130,7 +131,8 @@ async function waitUntilShown(
     if (terminal.state !== "alive") return "failed";
     const { input, unchangedMs } = terminal.look();
     if (input.kind === "choice") return "again";
-    // The agent took the prompt itself for a shell command, or a person is typing one.
+    // Give up if the agent took the prompt itself for a shell command. Otherwise a person is typing one, so try again
+    // later.
     if (input.kind === "shell") return inBox.hasArrived(input.text) ? "failed" : "again";
     if (input.kind === "box" && inBox.hasArrived(input.text) && isMixed(input.text)) {
       start = Date.now();
@@ -143,7 +145,7 @@ async function waitUntilShown(
       if (unchangedMs >= QUIET_MS) {
         if (isShown) return "shown";
         if (wasShown) return "sent";
-        // The box has only appeared now, without the text that was typed before.
+        // If the box has only appeared now, without the text that was typed before, type the text again.
         if (!hadBox && unchangedMs >= 2 * QUIET_MS) return "again";
       }
       wasShown ||= isShown;
@@ -186,7 +188,8 @@ async function hasLeft(
     const { input, unchangedMs } = terminal.look();
     if (input.kind === "choice" || input.kind === "shell") return true;
     if (input.kind === "box" && (!inBox.isStillIn(input.text) || isMixed(input.text))) return true;
-    // Only trust the second check without a box, because there is none for a moment while the screen is redrawn.
+    // If there is no box, only trust that at the second check, because the box disappears for a moment while the screen
+    // is redrawn.
     if (input.kind === "none" && unchangedMs > 0) return true;
     const elapsedMs = Date.now() - start;
     if ((unchangedMs >= QUIET_MS && elapsedMs >= ENTER_AGAIN_AFTER_MS) || elapsedMs >= ENTER_LIMIT_MS) {

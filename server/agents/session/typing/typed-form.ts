@@ -11,9 +11,9 @@ export function cleanPrompt(prompt: string): string {
  * at once.
  */
 export function typedForm(cleaned: string): string {
-  // In an empty box, "!" starts a line for the shell, even in pasted text.
+  // Put a space before "!", because in an empty box it starts a line for the shell, even in pasted text.
   if (cleaned.startsWith("!")) return typedForm(` ${cleaned}`);
-  // After a backslash, Enter would start a new line.
+  // Add a space, because after a backslash Enter would start a new line.
   if (cleaned.endsWith("\\")) return typedForm(`${cleaned} `);
   if (!cleaned.startsWith("/") || cleaned.includes("\n")) return PASTE_BEGINS + cleaned + PASTE_ENDS;
   // If a tab was typed, the agent would try to complete the word.

@@ -88,7 +88,7 @@ export class TypingTerminal {
     return holdsUnsentText(this.terminals, this.id);
   }
 
-  /** Increases whenever a person types here. */
+  /** Increases whenever a person types into this terminal. */
   get typedByHand(): number {
     return this.terminals.handTyping(this.id).count;
   }

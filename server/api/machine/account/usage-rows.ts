@@ -29,7 +29,7 @@ export function usageRows(body: unknown): UsageRow[] {
   const rows = new Map<string, UsageRow>();
   for (const row of listed.flatMap(rowOfLimit)) if (!rows.has(row.key)) rows.set(row.key, row);
 
-  // Some accounts don't get a list. Their limits have fixed names.
+  // Some accounts get no list of limits, but a field with a fixed name for each limit.
   const isMain = ({ kind }: UsageRow) => kind === "session" || kind === "weekly_all";
   const main = [...rows.values()].some(isMain)
     ? []
@@ -94,7 +94,7 @@ function percentOf(value: unknown): number {
   return typeof value === "number" && Number.isFinite(value) ? Math.min(100, Math.max(0, value)) : 0;
 }
 
-/** The service sends a text or seconds since 1970. */
+/** Reads a reset time, which the service sends as a text or in seconds since 1970. */
 function timeOf(value: unknown): string | null {
   if (typeof value === "string") return value || null;
   const date = new Date(typeof value === "number" && value > 0 ? value * 1000 : Number.NaN);

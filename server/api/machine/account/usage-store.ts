@@ -67,7 +67,8 @@ export function createUsageStore({
     if (!isObject(stored)) return;
     snapshot = storedSnapshot(stored.value);
     const next = stored.nextAttemptAt;
-    // The clock may have been wrong when this was stored. That must not stop the gauges for days.
+    // Wait at most `LONGEST_WAIT_MS`. The clock may have been wrong when this time was stored, and the gauges would
+    // then stop for days.
     if (Number.isFinite(next)) nextAttemptAt = Math.min(Number(next), now() + LONGEST_WAIT_MS);
   }
 

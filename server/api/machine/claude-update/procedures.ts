@@ -28,7 +28,7 @@ export async function updateStatus(): Promise<ClaudeUpdateView> {
   if (!cached) refreshStatus().catch(() => undefined);
   const status = cached ?? NOT_CHECKED;
   const { latestVersion } = status;
-  // The user dismissed one version, but may want to know about the next one.
+  // Forget that the user dismissed an older version, because they may want to know about the new one.
   const isOver = latestVersion !== null && prefs.dismissedVersion !== latestVersion;
   const dismissedVersion = isOver ? null : prefs.dismissedVersion;
   const isDismissed = dismissedVersion !== null && dismissedVersion === latestVersion;

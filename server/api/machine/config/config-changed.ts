@@ -71,7 +71,7 @@ async function sendWhatWaits(projects: readonly ProjectWithSlug[], cloud: CloudA
   }
 }
 
-/** Never throws, because the change has already been stored. */
+/** Makes the running server use a changed setting. Never throws, because the change has already been stored. */
 export async function configChanged(ctx: ServerContext, key: string, before: unknown): Promise<void> {
   for (const { keys, follow } of FOLLOWERS) {
     if (!keys.includes(key)) continue;

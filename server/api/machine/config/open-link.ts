@@ -25,7 +25,7 @@ export function openLinkCommand(url: string, browser: string, platform: NodeJS.P
   const named = BROWSERS.get(browser);
   if (!named) return openWithSystem(url, platform);
   if (platform === "darwin") return { command: "open", args: ["-a", named.mac, url] };
-  // The command interpreter would run what follows a line break as a command.
+  // Refuse line breaks on Windows, because the command interpreter would run what follows them as a command.
   if (platform === "win32")
     return /[\r\n]/.test(url) ? null : cmdExeSpawn(`start "" ${named.windows} ${cmdArgument(url)}`);
   return named.other ? { command: named.other, args: [url] } : null;

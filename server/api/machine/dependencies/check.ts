@@ -55,7 +55,10 @@ export function dependencyCheckInput(config: AppConfig): DependencyCheckInput {
   };
 }
 
-/** Checks what this machine has, and logs what has changed since the last check. Never throws. */
+/**
+ * Checks what this machine has, and logs what has changed since the last check. Never throws, but returns null if the
+ * check fails.
+ */
 export async function runBootDependencyCheck(
   input: DependencyCheckInput,
   options: CheckOptions = {},

@@ -5,11 +5,11 @@ export interface InstallCommand {
   args: string[];
   /** The command as a user would type it. */
   display: string;
-  /** False if the command needs a password. */
+  /** Whether Plenara can run the command itself. It can't if the command needs a password. */
   runnable: boolean;
 }
 
-/** Its message is shown to the user. */
+/** Nothing can be installed from here. The message tells the user why. */
 export class InstallRefusedError extends Error {
   override name = "InstallRefusedError";
 }

@@ -25,7 +25,7 @@ export interface DependencyCheckInput {
   cloudUrl?: string;
   cloudApiToken?: string;
   rirorazServerPath?: string;
-  /** False if the user doesn't want the team's harness. */
+  /** Whether the user wants the team's harness. Defaults to yes. */
   teamHarnessSetup?: boolean;
   platform?: NodeJS.Platform;
   /** Defaults to the data directory. */
@@ -133,7 +133,7 @@ export async function probeDependencies(input: DependencyCheckInput): Promise<De
     harnessInstalled: harness,
     harnessOptedOut: input.teamHarnessSetup === false,
     ...(harnessError && { harnessError }),
-    // If GitHub doesn't answer, the user may still be signed in.
+    // If GitHub doesn't answer, assume that the user is signed in.
     ghAuthed: isThere("gh") && (await isGhSignedIn(tools.get("gh") ?? "gh", GH_LIMIT_MS).catch(() => true)),
     showcaseEnabled: input.showcaseEnabled === true,
     chromeDevtoolsMcp,

@@ -99,7 +99,8 @@ export async function runInstallCommand(
 }
 
 export async function recheckDependencies({ config }: Pick<ServerContext, "config">) {
-  // If the user has just installed Claude Code, it lacks the MCP servers that the server's start registers.
+  // Register the MCP servers that the server's start would register. Claude Code doesn't have them yet if the user has
+  // just installed it.
   if (isPackagedBuild()) await ensureHarnessMcps();
   await runBootDependencyCheck(dependencyCheckInput(config));
   return { ok: true };

@@ -19,7 +19,7 @@ const TOOL_FACTS = new Map<string, keyof DependencyProbe>([
 
 /**
  * Returns the command that installs a missing tool. If there is no package manager, explains how to get one. Null if
- * neither helps.
+ * the tool exists, or if neither helps.
  */
 export function remedyFor(id: string, probe: DependencyProbe): string | null {
   const fact = TOOL_FACTS.get(id);

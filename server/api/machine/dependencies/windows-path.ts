@@ -10,7 +10,10 @@ const SCRIPT = [
   "[Environment]::GetEnvironmentVariable('Path', 'User')",
 ].join("; ");
 
-/** Call this after an installation, because a running process keeps the search path that it was started with. */
+/**
+ * Adds the folders of newly installed programs to this process's search path. Call this after an installation, because
+ * the path otherwise stays as it was when the process started.
+ */
 export async function refreshWindowsPath(env: NodeJS.ProcessEnv = process.env): Promise<void> {
   const args = ["-NoProfile", "-NonInteractive", "-Command", SCRIPT];
   const { code, stdout } = await runProcess(windowsPowerShell(env), args, { env, timeoutMs: READ_LIMIT_MS });

@@ -59,20 +59,23 @@ export function needsHarnessSetup(
   return harnessCommit !== "" && stamp.harnessCommit !== harnessCommit;
 }
 
-/** Stores a hash of each installed file. */
+/** Stores a hash of each installed file, to recognise later changes by the user. */
 export async function writeManifest(home: string): Promise<void> {
   const manifest: Record<string, string> = {};
   for (const path of await listFiles(home)) manifest[path] = await hashFile(join(home, path));
   await writeFile(join(home, MANIFEST), JSON.stringify(manifest));
 }
 
-/** Returns the files that a user has changed or added since the last installation. The next one would remove them. */
+/**
+ * Returns the files that a user has changed or added since the last installation. The next installation would remove
+ * them.
+ */
 export async function localHarnessEdits(home: string, bundle: string): Promise<string[]> {
   const stored = await readJsonFile(join(home, MANIFEST));
   const manifest = isObject(stored) ? new Map(Object.entries(stored)) : null;
   const ours = [STAMP, MANIFEST, LAST_ERROR, DNA_CHECKOUT];
   const files = await listFiles(home, (path) => ours.includes(path)).catch((error) => {
-    // Only a missing folder certainly contains no edits.
+    // If the folder is missing, it contains no edits. After any other error, it may contain some.
     if (isMissing(error)) return [];
     throw error;
   });

@@ -33,7 +33,7 @@ export interface HarnessInstallResult {
 
 interface InstallOptions extends Pick<SetupTools, "platform" | "gitBash" | "jq"> {
   optedOut?: boolean;
-  /** Installs the harness even if this version is already installed. */
+  /** Whether to install the harness even if this version is already installed. */
   force?: boolean;
 }
 
@@ -167,7 +167,7 @@ function lastLines(text: string): string {
   return lines.filter(Boolean).slice(-SUMMARY_LINES).join(" | ").slice(0, SUMMARY_CHARACTERS);
 }
 
-/** Returns one line for the log and the command line. */
+/** Describes the result in one line, for the log and the command line. */
 export function describeHarnessSetup(result: HarnessInstallResult): string {
   const { ran, ok, skipped = "nothing to do", error, localEdits = [], preservedAt } = result;
   if (!ran) return error ?? `skipped: ${skipped}`;

@@ -51,7 +51,7 @@ const LIST_LIMIT_MS = 30_000;
 const ADD_LIMIT_MS = 120_000;
 const ERROR_CHARACTERS = 200;
 
-/** Returns the arguments after `claude mcp`. */
+/** Returns the arguments after `claude mcp` that register a server. */
 export function registerArgs(
   { name, args }: Pick<RequiredMcp, "name" | "args">,
   platform: NodeJS.Platform = process.platform,
@@ -119,7 +119,7 @@ export async function ensureHarnessMcps(
   return result;
 }
 
-/** Returns one line for the log and the command line. */
+/** Describes the result in one line, for the log and the command line. */
 export function describeMcpEnsure(
   { installed, alreadyPresent, failed, skipped }: McpEnsureResult,
   entries: readonly RequiredMcp[] = REQUIRED_MCPS,

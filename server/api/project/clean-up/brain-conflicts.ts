@@ -38,7 +38,7 @@ export async function reclaimBrainConflicts(ctx: Context, { minAgeDays }: Age) {
   return result;
 }
 
-/** Returns the copies that are old enough to delete, because nobody will look at them any more. */
+/** Returns the copies that may be deleted, because they are so old that nobody will need them any more. */
 export function selectReclaimable(
   copies: readonly ConflictCopy[],
   now: number,

@@ -102,7 +102,7 @@ async function shareProject(
   }
 }
 
-/** Sends the project's columns, and the cards that are left if it was on this machine before. */
+/** Sends the project's board to the team cloud. It only has cards if the project was on this machine before. */
 async function enterCloud(ctx: Context, cloud: CloudAccess, slug: string): Promise<void> {
   const { failures } = await moveBoardToCloud(ctx, slug, cloud);
   if (failures.length > 0) throw new Error(failures.join("; "));

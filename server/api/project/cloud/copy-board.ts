@@ -3,7 +3,10 @@ import { type CloudBoard, readLastBoard, saveLastBoard } from "../../../store/bo
 import type { CloudAccess } from "../../../store/context.js";
 import { readCloudBoard } from "./backup-board.js";
 
-/** Keeps a copy of a shared board, in case the team cloud loses the project or is switched off here. */
+/**
+ * Keeps a copy of a shared board, in case the team cloud loses the project or is switched off here. Returns null if the
+ * cloud has no such board, or an empty one that had cards before.
+ */
 export async function copySharedBoard(
   slug: string,
   cloud: CloudAccess,
@@ -12,7 +15,7 @@ export async function copySharedBoard(
   const { workersUrl } = cloud;
   const last = await readLastBoard(slug, workersUrl);
   const board = await readCloudBoard(cloud, slug, last?.cards);
-  // If all cards disappear at once, that is probably a mistake and not what the team wanted.
+  // Keep the last copy if all cards disappear at once, because that is probably a mistake and not what the team wanted.
   const isEmptied = board?.cards.length === 0 && last !== null && last.cards.length > 0;
   if (!board || isEmptied || signal?.aborted) return null;
   const { columns, dependencies, cards } = last ?? {};

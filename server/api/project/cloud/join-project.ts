@@ -117,7 +117,7 @@ export function cloneAddress({ repo_url: url }: Pick<CloudProject, "repo_url">):
   return url && isRemoteRepoUrl(url) ? url.trim() : null;
 }
 
-/** Clones the repository for a command. In the command's terminal, git can ask for a login. */
+/** Clones the repository for the command line. In the terminal, git can ask for a login. */
 export async function cloneAtTerminal(
   ctx: Context,
   cloud: CloudAccess,
@@ -131,8 +131,8 @@ export async function cloneAtTerminal(
 }
 
 /**
- * Throws if the project is already in another folder, or if another project uses this one. Call it before anything is
- * written.
+ * Throws if the project is already in another folder, or if another project uses the given folder. Call this before
+ * anything is written.
  */
 async function assertFolderUnused(
   { registry }: Context,
@@ -156,7 +156,8 @@ async function assertFolderUnused(
 }
 
 /**
- * Messages of a git server that refuses access. For files on this machine, "Permission denied" has no bracket after it.
+ * Messages of a git server that refuses access. The bracket after "permission denied" is missing if a file on this
+ * machine is the problem.
  */
 const NO_ACCESS =
   /repository not found|permission denied \(|authentication failed|could not read username|error: 403/i;

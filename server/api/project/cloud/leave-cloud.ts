@@ -50,7 +50,7 @@ async function deleteProject(cloud: CloudAccess, address: string, cardsBackedUp:
 
 /**
  * Marks a project as no longer synced. Doesn't throw if that fails, because the cloud has already deleted the project.
- * The board then asks the user what to do with it.
+ * The board then asks the user what to do with the project.
  */
 async function leaveDeletedProject(ctx: Context, slug: string): Promise<void> {
   if (!(await ctx.registry.get(slug))) return;
@@ -59,7 +59,10 @@ async function leaveDeletedProject(ctx: Context, slug: string): Promise<void> {
   );
 }
 
-/** Copies a project's board to this machine, and uses only that from now on. The cloud's copy stays for the others. */
+/**
+ * Makes a project use only its board on this machine. First copies the cloud's board, unless the cloud is switched off.
+ * The rest of the team keeps using the cloud's board.
+ */
 export async function disconnectProjectFromVoxbury(
   ctx: Context,
   { slug }: { slug: string },

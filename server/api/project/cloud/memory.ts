@@ -13,7 +13,7 @@ import { fieldsOf, readFromCloud } from "./read-from-cloud.js";
 
 type Context = Pick<ServerContext, "registry" | "getCloudConfig" | "brain">;
 
-/** Returns how many memory files the team cloud has for a project. */
+/** Returns how many memory files the team cloud has for a project, and when the last one was sent. */
 export async function brainSyncStatus(
   ctx: Context,
   { slug }: { slug: string },

@@ -12,7 +12,7 @@ export function fieldsOf(answer: unknown): JsonObject {
   return isObject(answer) ? answer : {};
 }
 
-/** For optional information on a screen. Null if there is no cloud, or if an older cloud doesn't have it. */
+/** Reads optional information for a screen. Null if there is no cloud, or if an older cloud doesn't have it. */
 export async function readFromCloud<T>(
   cloud: CloudAccess | null,
   path: string,
@@ -27,7 +27,7 @@ export function assertOfThisCloud(project: ProjectMeta | null, { workersUrl }: C
   if (message) throw new RpcError("CONFLICT", message);
 }
 
-/** For refusals that are part of a longer sentence. */
+/** Describes a refusal as a part of a longer sentence. */
 export const DESCRIBE_STATUS = reasonOr((status) => `HTTP ${status}`);
 
 /** Returns why a request failed, as a part of a sentence. */

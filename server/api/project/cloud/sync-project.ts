@@ -28,7 +28,10 @@ export interface ProjectSync extends BoardMove {
 
 interface SyncInput {
   slug: string;
-  /** Set if the user knows that the cloud has another project with this slug, and wants its cards on the same board. */
+  /**
+   * Whether to merge the board with that of another project that has the same slug in the cloud. The user must have
+   * agreed to that.
+   */
   mergeBoards?: boolean;
 }
 

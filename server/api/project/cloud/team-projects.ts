@@ -77,7 +77,7 @@ export async function cloudGlobalInbox(
   };
 }
 
-/** Returns the rows that have these texts. All other fields are returned as the cloud sent them. */
+/** Returns the rows in which the named fields are texts. All other fields are returned as the cloud sent them. */
 function rowsWith<Row>(value: unknown, ...texts: (keyof Row & string)[]): Row[] {
   const isRow = (row: unknown): row is Row => texts.every((name) => typeof fieldsOf(row)[name] === "string");
   return Array.isArray(value) ? value.filter(isRow) : [];

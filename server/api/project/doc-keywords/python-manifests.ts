@@ -8,7 +8,7 @@ interface Requirement {
 
 /** Reads one requirement, such as "Django[argon2]==4.2 ; python_version >= '3.8'". */
 export function parsePythonRequirement(text: string): Requirement | null {
-  // The part after the semicolon says when the requirement applies.
+  // Ignore the part after the semicolon, which only says when the requirement applies.
   const [requirement = ""] = text.split(";");
   const [, name, rest] = /^([a-z0-9][a-z0-9._-]*)\s*(?:\[[^\]]*\])?(.*)$/is.exec(requirement.trim()) ?? [];
   return name === undefined ? null : { name: name.toLowerCase(), version: highestVersionInSpec(rest) };

@@ -14,7 +14,10 @@ export interface DependencyFact {
   dev: boolean;
   /** The manifest's path in the repository. */
   source: string;
-  /** Set if a keyword can mean it, but it is never suggested as a new keyword. This is the case for PHP itself. */
+  /**
+   * Set if an existing keyword can stand for this dependency, but no new keyword is suggested for it. This is the case
+   * for PHP itself.
+   */
   matchOnly?: boolean;
 }
 
@@ -62,7 +65,7 @@ async function composerDependencyFacts(folder: string, source: string): Promise<
     }));
 }
 
-/** Returns only numbered versions, because "dev-main", for example, is a branch. */
+/** Returns the installed versions from Composer's lock file, by package. Leaves out branches, such as "dev-main". */
 function lockedVersions(lock: Record<string, unknown> | null): Map<string, string> {
   const packages = [lock?.packages, lock?.["packages-dev"]].flatMap((list) =>
     Array.isArray(list) ? list : [],

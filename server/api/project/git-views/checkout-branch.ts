@@ -13,7 +13,7 @@ import { readOptional } from "./read-git.js";
 interface CheckoutInput {
   slug: string;
   branch: string;
-  /** Stashes the user's uncommitted changes first. */
+  /** Whether to stash the user's uncommitted changes first. */
   stashFirst?: boolean;
 }
 
@@ -104,8 +104,8 @@ function refusal(failure: string, reason: string, note = ""): RpcError {
 }
 
 /**
- * Rewrites a message of older git versions, because the page only recognises the newer one. It says which worktree uses
- * the branch.
+ * Rewrites a message of older git versions, because the page only recognises the newer one. Both messages say which
+ * worktree uses the branch.
  */
 function rewriteOldMessage(reason: string): string {
   return reason.replace(/already checked out at (?=')/g, "already used by worktree at ");

@@ -40,7 +40,10 @@ export async function projectLog(
   });
 }
 
-/** Corrects the counts of completed cards. For their merges, git has counted what the base brought. */
+/**
+ * Corrects the line counts of completed cards. Their merges bring the base into the card's branch, so git has counted
+ * the changes of the base instead of the card's.
+ */
 async function countCardsWork(repo: string, commits: readonly CommitLine[]): Promise<void> {
   const merges = commits.filter(({ message }) => isBaseMerge(message));
   if (merges.length === 0) return;

@@ -24,7 +24,7 @@ export async function readGit<T>(folder: string, nothing: T, look: () => Promise
   }
 }
 
-/** For optional information. Returns `nothing` if git fails, but throws if the user must allow the folder first. */
+/** Reads optional information. Returns `nothing` if git fails, but throws if the user must allow the folder first. */
 export async function readOptional<T>(nothing: T, look: () => Promise<T>): Promise<T> {
   try {
     return await look();

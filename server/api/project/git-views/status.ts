@@ -49,9 +49,9 @@ function changesIn(folder: string): Promise<Omit<WorkingChanges, "shape"> | null
       gitRead(folder, diff, { check: true }),
     ]);
     const [head = "", ...files] = stdout.split("\n").filter(Boolean);
-    // `files` includes new files, which `git diff` leaves out.
+    // Count the changed files with `files`, because `git diff` leaves out new ones.
     const branch = branchOf(head);
-    // Such as "main...origin/main [ahead 1, behind 2]".
+    // `head` is, for example, "## main...origin/main [ahead 1, behind 2]".
     const [, upstream = "[gone]"] = head.split("...");
     const isSentUp = branch === null || upstream.endsWith("[gone]") ? null : !upstream.includes(" [ahead ");
     return { ...parseShortStat(figures), branch, isSentUp, changedFiles: files.length };

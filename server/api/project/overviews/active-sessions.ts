@@ -32,7 +32,10 @@ export interface ActiveSessionSummary {
 
 const TAG = "activeSessions";
 
-/** Leaves out what can't be read. Throws only if nothing else is left. */
+/**
+ * Returns the active cards and Focus sessions, oldest first. Leaves out what can't be read, and throws only if nothing
+ * else is left.
+ */
 export async function activeSessions(ctx: ServerContext): Promise<ActiveSessionSummary[]> {
   const [projects, myId] = await Promise.all([ctx.registry.listWithSlugs(), myTeamworkId()]);
   const failures: unknown[] = [];

@@ -6,8 +6,8 @@ import type { ProjectWithSlug } from "../../../store/projects/project-registry.j
 import type { ServerContext } from "../../context.js";
 
 /**
- * The last known cards of each board on this machine. They are only used if the board can't be read, because each
- * request reads it again.
+ * The last known cards of each board on this machine. Each request reads the board again, so these cards are only used
+ * if that fails.
  */
 const lastCards = new TtlCache<Readonly<Card>[]>(0);
 
@@ -33,8 +33,8 @@ export async function listedCards(
 const lastStates = new Map<string, string>();
 
 /**
- * Checks whether an agent's state has changed. Its hook moves the card in another process, and this one can only see
- * that from the session.
+ * Checks whether an agent's state has changed. Its hook moves the card in another process, and this process can only
+ * see that from the session.
  */
 async function haveAgentsMovedOn({ getSessionManager }: Context, slug: string): Promise<boolean> {
   const sessions = await (await getSessionManager(slug)).list();

@@ -9,8 +9,8 @@ import { fetchCardSummary } from "./card-summary.js";
 type Context = Pick<ServerContext, "registry" | "getBoardManager" | "getCloudConfig">;
 
 /**
- * The last known counts of each project. They are only used if a board can't be read, because each request reads it
- * again.
+ * The last known counts of each project. Each request reads the board again, so these counts are only used if that
+ * fails.
  */
 const lastCounts = new TtlCache<BoardCounts>(0);
 
@@ -19,8 +19,8 @@ export function forgetBoardStats(): void {
 }
 
 /**
- * Returns the numbers of cards in each project, by the project's id. If a board can't be read, returns its last
- * numbers.
+ * Returns the numbers of cards in each project, by the project's id. If a board can't be read, returns its last known
+ * numbers, or zeros if there are none.
  */
 export async function boardStats(ctx: Context): Promise<Record<string, BoardCounts>> {
   const projects = await ctx.registry.listWithSlugs();

@@ -3,7 +3,7 @@ import { GIT_CALLS_AT_ONCE, mapInParallel } from "../../../store/trust/map-in-pa
 import type { ServerContext } from "../../context.js";
 import { readOptional } from "../git-views/read-git.js";
 
-/** Returns each project's latest release, by the project's id. */
+/** Returns each project's latest release, by the project's id. Null if there is none, or if git can't read it. */
 export async function releaseVersions({
   registry,
 }: Pick<ServerContext, "registry">): Promise<Record<string, string | null>> {

@@ -19,7 +19,8 @@ export async function forgetSessions(
   const isNeeded = await mapInParallel(
     cardIds,
     FILES_AT_ONCE,
-    // Keep the record if the card has a notice about a comment, because the comment is in the record.
+    // Keep the record if the card still has a worktree, or a notice about a comment, because the comment is in the
+    // record.
     async (id) =>
       (await resolveWorktreePath(getDefaultWorktreeDir(), id)) !== null ||
       (await hasNotice(slug, id, "comment")),

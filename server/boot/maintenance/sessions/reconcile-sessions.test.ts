@@ -66,7 +66,7 @@ describe("agents and their board", () => {
       await site.ctx.evictBoardManager(slug);
       await site.tick(2);
     }
-    // The server may continue with the board that it opened in the meantime.
+    // After the cloud is connected again, the server may still use the board that it opened in the meantime.
     config.cloud = connected;
     await site.tick(2);
     expect(isAlive(agent.pid)).toBe(true);

@@ -9,7 +9,10 @@ import { ACTIVE_SESSION_STATES, findRemedy } from "./find-remedy.js";
 import { forgetSessions } from "./forget-sessions.js";
 import { repairSession, signsOf } from "./repair-session.js";
 
-/** Up to this number, cards are read one by one. A shared board can have thousands, and this runs every few seconds. */
+/**
+ * Up to this number, cards are read one by one instead of with the whole board. A shared board can have thousands, and
+ * this runs every few seconds.
+ */
 const FEW = 10;
 
 /** Makes a project's sessions and cards match the agents that are really running. */
@@ -30,7 +33,7 @@ export async function reconcileSessions(
   for (const record of records) {
     const { taskId } = record;
     if (signal.aborted) return;
-    // While a card is being started or completed, its session and its column may not match.
+    // Skip cards that are being started or completed, because their session and their column may not match yet.
     if (isCardLocked(taskId)) continue;
     const card = await findCard(taskId);
     if (card) await ctx.timeAutoLog.cardSeen(slug, card);
@@ -56,7 +59,7 @@ export async function reconcileSessions(
       continue;
     }
     const place = await getSessionContext(ctx, slug, project, taskId);
-    // In the background, because completing a card takes minutes and an agent may take a while to end.
+    // Do this in the background, because completing a card takes minutes and an agent may take a while to end.
     aside(taskId, () => withCardLock(taskId, () => repairSession(ctx, place, signal)));
   }
   if (outdated.length > 0) aside(`outdated ${slug}`, () => forgetSessions(ctx, slug, outdated, signal));
@@ -65,8 +68,8 @@ export async function reconcileSessions(
 const DONE_LATELY_MS = 7 * 24 * 60 * 60_000;
 
 /**
- * Whether this machine may have hours of the card that aren't logged. A colleague who moves the card to Done doesn't
- * know about them.
+ * Whether this machine may have hours of the card that aren't logged. If a colleague has moved the card to Done, their
+ * machine doesn't know about these hours.
  */
 function mayHaveOpenTime({ state }: Readonly<SessionRecord>, card: Readonly<Card>): boolean {
   const isLately = Date.now() - Date.parse(card.updatedAt) < DONE_LATELY_MS;

@@ -34,7 +34,7 @@ export const signsOf = (
   lastNotice: () => lastNotice(record),
 });
 
-/** Checks a session once more, and does what is necessary then. The caller must hold the card's lock. */
+/** Checks a session again, and repairs what is still wrong. The caller must hold the card's lock. */
 export async function repairSession(
   ctx: ServerContext,
   place: SessionContext,
@@ -58,7 +58,7 @@ async function applyRemedy(
       if ((await isCardGone(ctx, slug, cardId)) && !signal.aborted) await tearDown(ctx, place);
       return;
     case "forget":
-      // The next pass deletes this record together with all others.
+      // The next pass deletes this record together with all other outdated ones.
       return;
     case "look-again":
       if (await hasLivingAgent(ctx, place)) await attachFoundAgent(ctx, place, signal);

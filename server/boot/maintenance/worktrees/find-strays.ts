@@ -17,8 +17,8 @@ export interface Stray {
 const COMPLETED_KEEP_MS = 7 * 24 * 60 * 60_000;
 
 /**
- * Only checks the folders directly inside the worktrees folder, which takes almost no time while each has a session.
- * Worktrees further down belong to cards with several repositories.
+ * Returns the worktrees that nobody seems to need any more. Only checks the folders directly inside the worktrees
+ * folder. Worktrees further down belong to cards with several repositories, and aren't found.
  */
 export async function findStrays(sessions: Readonly<SessionMap>, now = Date.now()): Promise<Stray[]> {
   const root = getDefaultWorktreeDir();

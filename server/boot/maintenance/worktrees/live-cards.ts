@@ -3,7 +3,10 @@ import { isTrashedForGood } from "../../../../common/trashed-for-good.js";
 import type { ServerContext } from "../../../api/context.js";
 import { readOwnCards } from "../../../store/board/read-own-cards.js";
 
-/** The cards of a project whose worktrees are still needed. Null if we can't tell. */
+/**
+ * Returns the ids of a project's cards whose worktrees are still needed. Null if the board is empty or can't be read,
+ * because its cards may then be lost.
+ */
 export async function collectLiveCardIds(ctx: ServerContext, slug: string): Promise<Set<string> | null> {
   const cards = await readOwnCards(ctx, slug);
   if (!cards?.length) return null;

@@ -50,13 +50,17 @@ async function sessionsOfAll(
   projects: readonly ProjectWithSlug[],
 ): Promise<Readonly<SessionMap>> {
   const maps = await Promise.all(
-    // If this can't be read, the check before the removal fails too, so the worktrees stay.
+    // If a project's sessions can't be read, its worktrees seem to have none. They stay anyway, because the check
+    // before the removal then fails too.
     projects.map(async ({ slug }) => (await ctx.getSessionManager(slug)).list().catch(() => ({}))),
   );
   return Object.assign({}, ...maps);
 }
 
-/** `owners` are the projects in the worktree's repository. A card of any of them keeps the worktree. */
+/**
+ * Removes a worktree, after checking again that nobody needs it. `owners` are the projects in the worktree's
+ * repository. A card of any of them keeps the worktree.
+ */
 async function tidy(
   ctx: ServerContext,
   owners: readonly ProjectWithSlug[],
@@ -126,7 +130,7 @@ async function remove(
     log("maintenance", `${done} worktree ${name} from project ${id}`);
   } else if (outcome === "dirty" && isFirstTry) {
     const hold = await findHold({ repo: repoPath, path, cardId }).catch(() => null);
-    // The other worktrees stay on purpose, so don't warn about them.
+    // Only warn about worktrees that contain work. All others stay on purpose.
     if (hold?.why !== "work") return;
     logWarning("maintenance", `${kind} worktree ${name} ${hold.reason} — left in place, not retried for 30m`);
   }

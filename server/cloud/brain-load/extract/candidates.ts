@@ -53,7 +53,7 @@ export interface Entry extends Candidate {
   sources: SourceReference[];
 }
 
-/** A candidate that failed the check. Its text is only included if it is about the client. */
+/** A candidate that failed the check. Its title and text are only included if it is about the client. */
 export interface Refusal {
   source: SourceReference;
   reason: string;

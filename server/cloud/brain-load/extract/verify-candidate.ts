@@ -7,7 +7,9 @@ export type LocalReason =
 const SHORTEST_EVIDENCE = 20;
 const FEWEST_WORDS = 4;
 
-/** Compares a candidate with the text of its source. Returns the reason why it fails. Null if it passes. */
+/**
+ * Checks a candidate's quote, names and date against its source. Returns the reason why it fails. Null if it passes.
+ */
 export function verifyCandidate(candidate: Candidate, item: BrainLoadItem): LocalReason | null {
   return verifierOf(item)(candidate);
 }

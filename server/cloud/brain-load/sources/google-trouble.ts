@@ -13,9 +13,9 @@ export function failureReason(error: unknown): string {
 }
 
 /**
- * Like `failureReason`, but for a single item that couldn't be read. Sends Google a small request about the item to
- * find out which of the two is at fault. If Google doesn't answer, returns "rate-limited", so that the item is tried
- * again later.
+ * Like `failureReason`, but for a single item that couldn't be read. If the error doesn't show whether the item or
+ * Google is at fault, sends Google a small request about the item. If Google doesn't answer that either, returns
+ * "rate-limited", so that the item is tried again later.
  */
 export async function reasonForItem(error: unknown, askGoogle: () => Promise<unknown>): Promise<string> {
   const reason = failureReason(error);

@@ -38,12 +38,12 @@ const LIST_UNITS = 5;
 /** Returns the keys of the sources that must not be read. */
 export type BlockedCheck = (keys: readonly string[]) => Promise<ReadonlySet<string>>;
 
-/** A mail of a thread that the client's people wrote or received. */
+/** A mail from or to the client, in the thread of a mail that is being read. */
 interface ClientMessage {
   id: string;
   key: string;
   at: number;
-  /** The start of the text. The rest is never used. */
+  /** Only the start of the mail's text, because no more of it is used. */
   text: string;
 }
 
@@ -82,7 +82,8 @@ export function gmailSource(services: SourceServices) {
         found.push(...(await metadata([id])));
       } catch (error) {
         signal?.throwIfAborted();
-        // If Google didn't refuse this mail, the mail isn't the problem.
+        // Only continue if Google refused this one mail. After any other error, the next requests would probably fail,
+        // too.
         if (!isRefusal(error)) throw error;
         failures.push({ key: `gmail:id:${id}`, error: errorMessage(error), reason: failureReason(error) });
       }
@@ -161,7 +162,7 @@ export function gmailSource(services: SourceServices) {
     );
   }
 
-  /** The texts of earlier mails of the thread, from and to the client, newest first. */
+  /** Returns the texts of earlier mails in the thread, from and to the client, newest first. */
   async function earlierText(
     { modifiedAt }: BrainLoadItem,
     { id, threadId }: { id: string; threadId: string },

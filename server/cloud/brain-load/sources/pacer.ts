@@ -17,7 +17,7 @@ export class Pacer {
     this.left = burst;
   }
 
-  /** Resolves when this many units can be used. */
+  /** Reserves this many units, and resolves when they can be used. */
   async take(units: number, signal?: AbortSignal): Promise<void> {
     const now = performance.now();
     this.left = Math.min(this.burst, this.left + (now - this.lookedAt) * this.unitsPerMs) - units;

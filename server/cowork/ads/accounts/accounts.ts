@@ -9,7 +9,7 @@ export interface AdsAccount {
   name: string;
   /** A manager account contains other accounts and runs no campaigns of its own. */
   manager: boolean;
-  /** Cancelled or closed. */
+  /** Also true for closed accounts. */
   cancelled: boolean;
 }
 
@@ -72,7 +72,7 @@ export function parseAccountList(lines: readonly string[]): AdsAccount[] {
   return accounts;
 }
 
-/** Sorts accounts that run campaigns first. */
+/** Puts accounts that run campaigns first, then manager accounts, then cancelled ones. */
 export function sortForPicker(accounts: readonly AdsAccount[]): AdsAccount[] {
   const rank = ({ manager, cancelled }: AdsAccount) => (cancelled ? 2 : manager ? 1 : 0);
   return accounts.toSorted((a, b) => rank(a) - rank(b) || a.name.localeCompare(b.name));

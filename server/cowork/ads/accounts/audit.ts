@@ -4,12 +4,17 @@ const STEP =
   /\b(?:page\s?views?|view\s?items?|view\s?contents?|website\s?visits?|scrolls?|sessions?|search(?:es)?|add\s?to\s?cart|begin\s?checkout|add\s?payment)\b/i;
 const OUTCOME = /\b(?:purchase|lead|submit|sign\s?up|subscribe|booking)\b/i;
 
-/** A step dominates the reported rates if it counts more than this many times the largest outcome. */
+/**
+ * A step, such as adding to the cart, dominates the reported rates if it has more than this many times the conversions
+ * of the largest outcome.
+ */
 const DOMINATES_BY = 20;
 
 const SEVERITIES = ["high", "medium", "low"] as const;
 
-/** Finds what falsifies the figures that the account reports, worst first. */
+/**
+ * Finds problems with an account's conversion actions, such as purchases that are counted twice. The worst come first.
+ */
 export function auditConversions(actions: readonly ConversionAction[]): ConversionFinding[] {
   if (actions.length === 0) return [];
   const findings = [
@@ -26,7 +31,7 @@ export function auditConversions(actions: readonly ConversionAction[]): Conversi
 const numberText = (value: number) => (Number.isInteger(value) ? String(value) : value.toFixed(2));
 const plural = (count: number) => (count === 1 ? "" : "s");
 const namesOf = (actions: readonly ConversionAction[]) => actions.map(({ name }) => name);
-/** Google Analytics writes names like "add_to_cart". */
+/** Replaces underscores and hyphens with spaces, because Google Analytics writes names like "add_to_cart". */
 const wordsOf = (name: string) => name.replace(/[_-]+/g, " ");
 const isStep = ({ name, category }: ConversionAction) =>
   STEP.test(wordsOf(name)) || STEP.test(wordsOf(category));

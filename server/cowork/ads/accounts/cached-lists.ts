@@ -12,7 +12,7 @@ interface ListState {
   readAt: string;
   cached: boolean;
   signedOut: boolean;
-  /** Why the list couldn't be read again. */
+  /** Why the list couldn't be read. The entries are then from the last successful read. */
   error?: string;
 }
 
@@ -30,7 +30,7 @@ interface Cache {
 
 /** A list that takes minutes to read, so its last successful result is cached on disk. */
 class CachedList<Entry> {
-  /** The running reads by file. Windows that ask for the same list share one read. */
+  /** The reads in progress, by file. Windows that ask for the same list share one read. */
   private readonly underWay = new Map<string, Promise<Reading<Entry>>>();
 
   constructor(
@@ -44,7 +44,7 @@ class CachedList<Entry> {
     if (!refresh) {
       const kept = await this.lastRead(path);
       if (kept.entries.length > 0) return kept;
-      // Reading the list would close the window in which the user is signing in.
+      // Don't read the list now, because that would close the window in which the user is signing in.
       if (await isSigningIn()) return withError(kept, SIGNED_OUT_MESSAGE);
     }
     const running = this.underWay.get(path);

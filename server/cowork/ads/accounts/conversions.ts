@@ -55,7 +55,7 @@ export function parseConversionRows(rows: readonly unknown[]): ConversionAction[
   });
 }
 
-/** Reads a number. Agents are asked for plain ones, but copy "1.234,50" from a German page. */
+/** Reads a number. We ask agents for plain numbers, but they may copy "1.234,50" from a German page. */
 function figureOf(text: string): number {
   const digits = text.replace(/[^\d.,]/g, "");
   const hasCommaForPoint = /,\d{1,2}$|\..*\./.test(digits);

@@ -30,7 +30,10 @@ export async function fetchIdentities(): Promise<{ identities: GoogleIdentity[];
   return { identities, error: isSignIn ? SIGNED_OUT_MESSAGE : "Could not read the Google account list." };
 }
 
-/** Returns the email addresses of the list, because all other lines belong to the page around it. */
+/**
+ * Reads the accounts from the lines of Google's page. Only email addresses count, because all other lines belong to the
+ * page around the list.
+ */
 export function parseIdentityList(lines: readonly string[]): GoogleIdentity[] {
   const emails = lines.map((line) => line.trim().toLowerCase()).filter(isEmailAddress);
   return [...new Set(emails)].map((email, authUser) => ({ email, authUser }));

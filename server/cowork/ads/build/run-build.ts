@@ -65,7 +65,10 @@ export function buildResultOf(given: AdsAnswer, askedId: string): AdsBuildResult
 
 const pauseStep = ({ name }: BuiltCampaign) => `Pause ${name} in the Ads UI now. It is not paused.`;
 
-/** Returns the user's next steps: first pause what is spending money, and finally enable the paused campaigns. */
+/**
+ * Completes the user's next steps: they begin with pausing what is spending money, and end with enabling the paused
+ * campaigns, unless a step already mentions that.
+ */
 export function withEnableStep(remaining: readonly string[], built: readonly BuiltCampaign[]): string[] {
   const steps = remaining.map(stripLeadingOrdinal).filter(Boolean);
   const paused = built.filter(isPaused);

@@ -19,7 +19,7 @@ export interface AdsSetupInput {
   keywordData?: readonly AdsKeywordRow[] | undefined;
 }
 
-/** How the organization builds accounts. The text is null if it isn't installed. */
+/** How the organization sets up ad accounts. `text` is null if no such instructions are installed. */
 export interface HouseMethod {
   organization: string;
   text: string | null;

@@ -23,7 +23,10 @@ const EXAMPLE = {
   },
 };
 
-/** The skill of the agent that creates chips. Users see its messages, but no terminal. */
+/**
+ * The skill of the agent that creates chips together with a user. It asks for plain words, because the user sees only
+ * the agent's messages and no terminal.
+ */
 export const BUILD_YOUR_OWN_SKILL = `---
 name: ${BUILD_YOUR_OWN}
 description: Turn a piece of work into a chip the person's organization can run again with new input.

@@ -15,7 +15,7 @@ const ALL_MAX_BYTES = 5 * 1024 * 1024;
 
 const CONTROL = /[\u0000-\u001f\u007f\u0085\u2028\u2029]/;
 
-/** Its message completes the line "not copied, …" in `files.md`. */
+/** Thrown if a file can't be copied. Its message completes the line "not copied, …" in `files.md`. */
 class NotCopiedError extends Error {}
 
 /**

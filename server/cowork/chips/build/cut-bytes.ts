@@ -1,6 +1,6 @@
 /** Shortens a text to at most `maxBytes` bytes of UTF-8, without splitting a character. */
 export function cutToBytes(text: string, maxBytes: number): string {
-  // Every character has at least one byte, so the rest of the text can't fit.
+  // Only convert the beginning of the text. Every character has at least one byte, so what follows can't fit.
   const bytes = Buffer.from(text.slice(0, maxBytes + 1));
   if (bytes.length <= maxBytes) return text;
   let end = maxBytes;

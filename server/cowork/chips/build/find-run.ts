@@ -11,7 +11,7 @@ type BuilderItem = Extract<CoworkItem, { kind: "chip-builder" }>;
 export interface BuildYourOwnRun {
   store: CoworkerStore;
   item: Readonly<BuilderItem>;
-  /** Null if the run has no session yet. */
+  /** The folder in which the run's agent works. Null if the run has no session. */
   workspace: string | null;
 }
 

@@ -23,7 +23,7 @@ export async function followReviews(
   }
 }
 
-/** Null while the reviewers haven't decided. */
+/** Returns "published" or "rejected". Null while the reviewers haven't decided. */
 function verdictOf(review: ChipReview | null): string | null {
   if (!review || review.status === "submitted") return null;
   if (review.status === "rejected") return "rejected";

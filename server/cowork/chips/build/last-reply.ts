@@ -7,7 +7,10 @@ const REPLY_MAX_BYTES = 20 * 1024;
 const PIECE_BYTES = 1024 * 1024;
 const LINE_FEED = 0x0a;
 
-/** Returns the agent's last message. Reads the transcript from its end, because it can be long. */
+/**
+ * Returns the agent's last message, or an empty text if there is none. Reads the transcript from its end, because it
+ * can be long.
+ */
 export async function lastAgentReply(transcript: string | null): Promise<string> {
   const file = transcript && (await open(transcript, "r").catch(() => null));
   if (!file) return "";

@@ -12,11 +12,11 @@ const MAX_FILES = 10;
 const MAX_BYTES = 20 * 1024 * 1024;
 const MAX_PATH_CHARACTERS = 255;
 const MAX_ENTRIES = 1_000;
-/** The run's checklist isn't a result. */
+/** The run's checklist. It isn't a result, so the reviewer doesn't get it. */
 const STATUS_FILE = SESSION_FILES.runStatus;
 
 interface Entry {
-  /** Relative to `output`, with "/". */
+  /** Relative to `output`, with "/" on all systems. */
   path: string;
   stats: Stats;
 }
@@ -94,7 +94,7 @@ async function listEntries(root: string) {
       seen += 1;
       if (seen > MAX_ENTRIES) return;
       const path = `${prefix}${name}`;
-      // The agent may still be changing files here.
+      // Skip files that are already gone, because the agent may still be working.
       const stats = await lstat(join(root, path)).catch(() => null);
       if (stats?.isDirectory()) await walk(`${path}/`).catch(() => {});
       else if (stats) entries.push({ path, stats });

@@ -3,7 +3,10 @@ import { DOCUMENT_FAMILIES } from "../../../../common/cowork/chip-package.js";
 import { wait } from "../../../lib/wait.js";
 import type { CapabilityClient } from "../registry/capability-client.js";
 
-/** How long the page waits for the registry. It must get the local state even if the cloud doesn't respond. */
+/**
+ * How long the page waits for the registry. After that, it gets the last known reviews, so that it works even if the
+ * cloud doesn't respond.
+ */
 const PATIENCE_MS = 2_000;
 
 export type Registry = Pick<CapabilityClient, "submissions" | "list">;

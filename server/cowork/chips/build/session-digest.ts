@@ -15,7 +15,7 @@ const GAPS = new RegExp(`${GAP}+`, "g");
 /** Replaces each run of white space and control characters with a space, because any of them could start a new line. */
 export const onOneLine = (text: string): string => text.replace(GAPS, " ");
 
-/** Writes a turn as Markdown. Only the speakers are headings. */
+/** Writes a turn as Markdown. Escapes headings in the messages, so that only the speakers are headings. */
 export function renderTurn({ role, blocks }: Turn): string {
   const parts = blocks.map((block) =>
     block.kind === "text" ? block.text.replace(HEADINGS, "$1\\#") : `- Tool: ${onOneLine(block.label)}`,
@@ -28,14 +28,17 @@ interface Part {
   bytes: number;
 }
 
-/** Shortens a conversation of any length to its beginning and end. */
+/** Collects the turns of a conversation. If they are too long, keeps only the beginning and the end. */
 export class SessionDigest {
   private readonly maxBytes: number;
   private readonly half: number;
   private readonly head: string[] = [];
   private headBytes = 0;
   private isHeadClosed = false;
-  /** The turns before index `first` are dropped. They are removed from the array a thousand at a time. */
+  /**
+   * The turns before index `first` no longer count. They are removed from the array a thousand at a time, because
+   * removing each one would be slow.
+   */
   private tail: Part[] = [];
   private first = 0;
   private tailBytes = 0;

@@ -21,8 +21,8 @@ interface StudyMaterial {
   transcript: string;
   workspace: string;
   /**
-   * The changed files, up to one more than the agent gets, which shows that there are more. Null if the session's
-   * folder no longer exists.
+   * The files that the session changed, but at most one more than the agent gets. The additional file shows that there
+   * are more. Null if the session's folder no longer exists.
    */
   files: readonly ChangedFile[] | null;
 }

@@ -8,14 +8,14 @@ import { dependencyOf, type OpenDraft, openDraft, refused } from "./open-draft.j
 import { testRunUploadFiles } from "./result-files.js";
 import { listTestRuns } from "./test-runs.js";
 
-/** The newest test runs are enough for the reviewer. */
+/** Only this many test runs are sent, because the newest ones are enough for the reviewer. */
 const MAX_TEST_RUNS = 10;
 
 const underWay = new Map<string, Promise<{ chipId: string }>>();
 
 /**
  * Submits a run's chip to the reviewers, with its tests. This can take minutes, so a second request gets the result of
- * the first. If it saved the chip again, the first submission would lose its tests.
+ * the first. If the second one saved the chip again, the first submission would lose its tests.
  */
 export function submitDraftChip(
   ctx: CoworkContext,
@@ -53,12 +53,13 @@ async function submit(ctx: CoworkContext, itemId: string): Promise<{ chipId: str
   );
 
   await save(draft);
-  // One after the other, so that only one run's files are in memory.
+  // Upload one run after the other, so that only one run's files are in memory.
   for (const { workspace, ...run } of runs) {
     await client.uploadTestRun(pkg.id, { ...run, files: await testRunUploadFiles(workspace) });
   }
   await client.submit(pkg.id);
-  // Otherwise the author wouldn't be notified about the review of this submission.
+  // Forget the verdict on an earlier submission. Otherwise the author wouldn't be notified about the review of this
+  // one.
   await store.update(itemId, ({ links }) => ({ links: { ...links, reviewedAs: undefined } }));
   return { chipId: pkg.id };
 }

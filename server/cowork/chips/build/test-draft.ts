@@ -54,7 +54,7 @@ export async function installDraftForTest(
   }
   return chipRunInstructions({
     label: pkg.label,
-    // The same guidance that the chip will have once it is published.
+    // Use the same guidance that the chip will have once it is published.
     guidance: chipGuidance({ ...pkg, hasSkill: hasSkillMd, dependsOn: dependency && [dependency] }),
     request,
     skills: [{ id: pkg.id, version: 0, dir, hasSkillMd }, ...others],

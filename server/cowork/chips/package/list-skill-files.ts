@@ -11,12 +11,12 @@ import { isStrictlyInside } from "../registry/capability.js";
 import { ChipPackageProblem, LINK_PROBLEM } from "./read-pinned-file.js";
 
 export interface SkillFileEntry {
-  /** Relative to the skill's folder, with "/". */
+  /** Relative to the skill's folder, with "/" on all systems. */
   path: string;
   stats: Stats;
 }
 
-/** A folder with this many entries exceeds a limit anyway, so the rest needn't be read. */
+/** A folder with this many entries exceeds a limit anyway, so its other entries needn't be read. */
 const ENOUGH_ENTRIES = PACKAGE_MAX_FILES + PACKAGE_MAX_FOLDERS + 1;
 
 /** Lists the files of a skill, sorted by path. Throws if the skill contains a link or exceeds a limit. */

@@ -16,7 +16,10 @@ const NO_PACKAGE = "There is no chip package at that folder.";
 /** Reading a file takes several short calls, so we read more files in parallel than usual. */
 const READS_AT_ONCE = 16;
 
-/** Reads the package in a run's workspace. The agent may still be writing it. */
+/**
+ * Reads the package in a run's workspace. The agent may still be writing it, so this returns its problems instead of
+ * throwing them.
+ */
 export function readDraftPackage(workspace: string | null): Promise<DraftPackage> {
   return answer(async () => {
     if (!workspace) throw new ChipPackageProblem(NOT_WRITTEN);
@@ -51,7 +54,10 @@ async function answer(read: () => Promise<ChipPackage>): Promise<DraftPackage> {
   }
 }
 
-/** `place` is the path that the folder must have after all links are resolved. */
+/**
+ * Reads and checks a package. `place` is the path that `folder` must have after all links are resolved, `missing` the
+ * message if there is no such folder.
+ */
 async function readPackage(folder: string, place: string, missing: string): Promise<ChipPackage> {
   await checkFolder(folder, missing);
   const file = join(folder, "chip.json");

@@ -41,7 +41,7 @@ export interface ResultFile {
   seconds: number | null;
 }
 
-/** A request with files may take as long as 10 MB take over a slow connection. */
+/** Waits longer for requests with files, because 10 MB take a while over a slow connection. */
 const WITH_FILES = { silenceMs: CLOUD_LONG_LIMIT_MS };
 
 const versionSchema = z.looseObject({
@@ -249,7 +249,7 @@ export class CapabilityClient {
   }
 }
 
-/** The message for a refusal if the registry gives none. All screens use the same. */
+/** Returns the registry's reason for a refusal. Without a reason, returns the general message that all screens use. */
 const TELL_REFUSAL = reasonOr((status) => describeRefusal(status, null));
 
 const chip = (id: string) => `/api/capabilities/${addressPart(id, "capability")}`;

@@ -25,7 +25,7 @@ export const submissionSchema = z.looseObject({
   sampleSummary: words,
   sampleInput: z.record(z.string(), z.unknown()).nullish(),
   reviewSampleType: words,
-  /** Why nobody can create a review sample. */
+  /** Why no review sample can be created. Null if one can be. */
   reviewSampleRefusal: words,
 });
 

@@ -29,7 +29,7 @@ export async function testRunBody({ request, summary, files }: TestRun): Promise
     parts.push(`${index > 0 ? "," : ""}${name},"base64":"`);
     const buffer = Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength);
     for (let at = 0; at < buffer.length; at += PIECE_BYTES) {
-      // A blob that consists of blobs doesn't copy them.
+      // Make each piece a blob of its own, because the final blob then needn't copy it.
       parts.push(new Blob([Buffer.from(buffer.toString("base64", at, at + PIECE_BYTES), "latin1")]));
       await nextTurn();
     }

@@ -48,7 +48,7 @@ function duplicatesIn(rows: readonly { id: string; family: string }[]): SeedRepo
   return [...families].flatMap(([id, names]) => (names.length > 1 ? [{ id, families: names }] : []));
 }
 
-/** Explains to the user what to do if the registry refuses. */
+/** Explains to the user why a request to the registry failed. */
 export function explainRegistryFailure(error: unknown): string {
   if (isRefusal(error, 404)) {
     return "The capability registry endpoint was not found at the configured Workers URL. The Worker is most likely deployed without it. Deploy the cloud Worker, then retry.";

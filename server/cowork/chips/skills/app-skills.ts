@@ -36,7 +36,7 @@ export async function placeAppSkills(
     const changed = [...shipped].filter(([name, hash]) => !there.has(name) || known.get(name) !== hash);
     if (changed.length === 0) return;
     for (const [name] of changed) await replaceSkill(join(from, name), skillsIn(folder), name);
-    // The next sync must put the registry's versions of these skills on top again.
+    // Make the next sync write the registry's versions of these skills again, because we have just replaced them.
     await forgetResolved(folder);
     await writeFile(join(folder, MANIFEST), JSON.stringify(names.toSorted()));
     const hashes = Object.fromEntries([...known, ...changed]);
@@ -54,7 +54,7 @@ async function replaceSkill(from: string, skills: string, name: string): Promise
   await rename(copy, join(skills, name));
 }
 
-/** Null if the skill doesn't exist. */
+/** Returns a hash of all files of a skill. Null if the skill doesn't exist. */
 async function hashOf(folder: string): Promise<string | null> {
   if (!(await isFolder(folder))) return null;
   const hash = createHash("sha256");

@@ -85,7 +85,7 @@ async function copyOthers(from: string, to: string, isLeftOut: (name: string) =>
     if (isLeftOut(entry.name)) continue;
     const [source, target] = [join(from, entry.name), join(to, entry.name)];
     if (entry.isDirectory()) await copyDirRecursive(source, target);
-    // Both folders have the same parent, so relative links stay valid.
+    // Copy links unchanged. Both folders have the same parent, so relative links stay valid.
     else if (entry.isSymbolicLink()) await copyLink(source, target);
     else if (entry.isFile()) await copyFile(source, target);
   }

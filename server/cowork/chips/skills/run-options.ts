@@ -25,8 +25,8 @@ export const COWORKER_SKILLS: readonly { name: string; purpose: string }[] = [
 export const MARKETING_PLAN = "marketing-plan";
 
 /**
- * The results by folder, including those still being prepared. Entries without skills are removed, so that the next
- * call tries again.
+ * The results of `ensureSkills` by folder, including those still being prepared. Entries without skills are removed, so
+ * that the next call tries again.
  */
 const ready = new Map<string, Promise<string | null>>();
 
@@ -38,7 +38,7 @@ interface SkillSet {
   /** The app's own skills, and the folder that they come from. */
   names: readonly string[];
   from: string;
-  /** The family of the registry whose skills are added. */
+  /** The family in the registry whose skills are added to the app's own. */
   family: string;
 }
 
@@ -99,7 +99,8 @@ export async function appSkillRunOptions(
     "You have specialized skills available via the Skill tool. Use one when it fits the task:",
     ...purposes,
   ];
-  // If none of the app's own skills is available, the agent still knows the others from their descriptions.
+  // If none of the app's own skills is available, add nothing to the prompt, because the agent knows the others from
+  // their descriptions.
   const addition = purposes.length > 0 ? `\n\n${lines.join("\n")}` : "";
   return { system: system + addition, tools: [...tools, "Skill"], cwd };
 }

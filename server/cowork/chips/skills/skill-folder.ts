@@ -46,7 +46,10 @@ async function repair(folder: string): Promise<void> {
   for (const path of [...parked, ...unfinished]) await rm(path, { recursive: true, force: true });
 }
 
-/** Replaces the folder with all skills. `fill` creates the new content. If anything fails, the old folder stays. */
+/**
+ * Replaces all skills of a folder at once. `fill` writes the new ones into a temporary folder. If anything fails, the
+ * old skills stay.
+ */
 export async function replaceSkills(folder: string, fill: (build: string) => Promise<void>): Promise<void> {
   const mark = `${process.pid}-${randomBytes(6).toString("hex")}`;
   const live = skillsIn(folder);

@@ -27,8 +27,8 @@ export const forgetResolved = (folder: string) => rm(resolvedPath(folder), { for
 type Registry = Pick<CapabilityClient, "list" | "files"> & Partial<Pick<CapabilityClient, "workersUrl">>;
 
 /**
- * Removes skills from another organization's registry, even if the current registry can't be read. Some of them may
- * have replaced the app's own skills, which must then be copied again.
+ * Removes the skills that a folder got from another organization's registry, even if the current registry can't be
+ * read. Some of them may have replaced the app's own skills, which must then be copied again.
  */
 export async function dropFormerSkills(folder: string, cloud: string | undefined): Promise<void> {
   const known = (await readResolved(folder))?.cloud;
@@ -42,8 +42,8 @@ export async function dropFormerSkills(folder: string, cloud: string | undefined
 }
 
 /**
- * Updates a folder with the skills of a family. If the registry can't be read, the existing skills stay. Null if the
- * folder has no skills in the end.
+ * Updates a folder with the skills of a family, and returns the folder. If the registry can't be read, the existing
+ * skills stay. Null if the folder has no skills in the end.
  */
 export async function syncCapabilitySkills(
   family: string,

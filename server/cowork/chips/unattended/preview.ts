@@ -13,7 +13,7 @@ import { runChipUnattended } from "./run-unattended.js";
 import { sampleOf, sampleRequestText } from "./sample.js";
 
 export interface ChipPreview {
-  /** The preview in the organization's own brand. */
+  /** The state of the preview in the organization's own brand. Null if there is none. */
   own: { status: "ready" | "making" | "failed"; stale: boolean } | null;
   sample: ChipSample | null;
   reviewSample: { seconds: number | null } | null;
@@ -101,7 +101,7 @@ async function releaseClaim(client: CapabilityClient, id: string): Promise<void>
     await client.failPreview(id);
     await dropNote(client, id);
   } catch (error) {
-    // The next start of the server tries again.
+    // Only log this, because the next start of the server tries again.
     logWarning("preview", `${id} could not be marked failed: ${errorMessage(error)}`);
   }
 }

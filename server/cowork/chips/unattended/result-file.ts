@@ -13,7 +13,7 @@ export type ProducedResult = { file: ProducedFile } | { reason: string };
 
 const NO_RESULT = "The run finished without a result in output/.";
 
-/** Returns the one file in a run's `output` folder that shows its result best. */
+/** Returns the one file in a run's `output` folder that shows its result best, or the reason why there is none. */
 export async function readResultFile(output: string): Promise<ProducedResult> {
   const folder = await lstat(output).catch(() => null);
   if (!folder?.isDirectory()) return { reason: NO_RESULT };

@@ -12,7 +12,7 @@ import { sampleRequestText } from "./sample.js";
 /** The state of a chip's review sample. Kept in memory only, so a restart forgets it. */
 interface SampleState {
   savedVersions: Set<number>;
-  /** The number of drafts saved so far. */
+  /** Increases with each saved draft, because a sample of an older draft must not be uploaded. */
   generation: number;
   isMaking: boolean;
   isDone: boolean;

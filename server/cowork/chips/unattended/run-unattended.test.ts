@@ -22,7 +22,7 @@ const chip = {
   dependsOn: [],
 };
 
-/** The agent's stand-in follows the orders in the request. */
+/** Runs a chip. The stand-in for the agent follows the `orders`, which it gets as the request. */
 const run = (orders: string[], { tools = null as string[] | null, timeoutMs = 15_000 } = {}) => {
   const request = orders.join("\n");
   return runChipUnattended(

@@ -106,9 +106,9 @@ const REVEAL = `
 `;
 
 /**
- * Switches scroll snapping off if a slide is higher than the window, because its lower part couldn't be read. Snapping
- * undoes scrolling by keyboard, and in Safari each step of the mouse wheel jumps to the next slide. Touch screens keep
- * it, because a quick swipe would otherwise skip slides.
+ * Switches scroll snapping off if a slide is higher than the window. Otherwise its lower part couldn't be read, because
+ * snapping undoes scrolling by keyboard, and in Safari each step of the mouse wheel jumps to the next slide. Touch
+ * screens keep it, because a quick swipe would otherwise skip slides.
  */
 const SNAP = `
 (() => {

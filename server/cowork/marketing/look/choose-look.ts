@@ -65,7 +65,8 @@ function pickUnlikeEarlier(
     const traits = traitsOf(candidate);
     let distance = Number.POSITIVE_INFINITY;
     for (const other of known) {
-      // This look can't become the best one any more, and there may be thousands to compare.
+      // Stop comparing once this look can't become the best one any more, because there may be thousands of earlier
+      // looks.
       if (distance <= Math.max(bestDistance, 0)) break;
       distance = traitDistance(traits, other, distance);
     }

@@ -10,7 +10,7 @@ export function requireStudio({ planMedia }: Pick<CoworkContext, "planMedia">): 
   return studio;
 }
 
-/** Creates pictures and films, and stores them where published pages can show them. */
+/** The services that create pictures and films, and store them where published pages can show them. */
 export interface MediaServices {
   cloud: CloudAccess;
   studio: StudioJobs;

@@ -4,7 +4,7 @@
  */
 export class PaidRuns<T> {
   private readonly runs = new Map<string, Promise<T>>();
-  /** The unfinished runs by item. */
+  /** The keys of the unfinished runs, by item. */
   private readonly busy = new Map<string, Set<string>>();
 
   join(itemId: string, input: unknown, start: (status: EndStatus) => Promise<T>): Promise<T> {

@@ -65,7 +65,7 @@ async function makeImages(
   }
 }
 
-/** Adds the new pictures. A channel without a new one keeps its old one. */
+/** Adds the new pictures to the channels. A channel without a new picture keeps its old one. */
 function withPictures(channels: unknown, pictures: ReadonlyMap<Channel, string | undefined>): unknown {
   if (!isObject(channels)) return channels;
   const changed = [...pictures].flatMap(([channel, imageUrl]) => {

@@ -29,7 +29,10 @@ const MOTION =
 
 const runs = new PaidRuns<Scene & { html: string | null }>();
 
-/** Creates the film behind a slide. Also returns the presentation with it, or null if there is none yet. */
+/**
+ * Creates the film behind a slide. Also returns the presentation with the new film, or null if there is no presentation
+ * yet.
+ */
 export async function generatePresentationAsset(
   ctx: CoworkContext,
   { itemId, slot, prompt, model: wanted }: SceneRequest,

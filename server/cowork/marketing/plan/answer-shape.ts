@@ -12,7 +12,7 @@ const CHANNEL_SHAPES: Record<Channel, string> = {
 interface Key {
   shape: string;
   guidance?: string;
-  /** Only requested together with this channel. */
+  /** The key is only requested if the user chose this channel. */
   channel?: Channel;
 }
 

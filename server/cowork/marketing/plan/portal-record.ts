@@ -5,7 +5,7 @@ import { TO_CONFIRM } from "../../../../common/cowork/plans/to-confirm.js";
 import { hasIdentity, type OrgBrand } from "../../../../common/org-brand.js";
 import { currentBrand } from "../../../store/brand/current-brand.js";
 
-/** Returns the name with which the agency signs documents for clients. */
+/** Returns the name with which the agency signs documents for clients. A placeholder if the name isn't known. */
 export function agencyName(brand: Readonly<OrgBrand> = currentBrand()): string {
   return brand.legalName?.trim() || (hasIdentity(brand) ? brand.companyName : TO_CONFIRM);
 }

@@ -57,7 +57,8 @@ async function writePlan(
       await fail(NO_PLAN);
     }
   } catch (error) {
-    // Work that was interrupted by the end of the server hasn't failed. The next start explains what happened.
+    // If the server is stopping, the work was only interrupted and hasn't failed. The next start explains that on the
+    // item.
     if (!ctx.isClosing) await fail(errorMessage(error) || "Marketing plan run failed");
   }
 }

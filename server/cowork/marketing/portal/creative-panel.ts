@@ -1,7 +1,9 @@
 import type { CreativeAsset, PlanOutput } from "../../../../common/cowork/plans/marketing-plan.js";
 import { html, type Markup } from "../markup.js";
 
-/** Renders the advertisements in their sizes, and the radio script. */
+/**
+ * Renders the advertisements in their sizes, and the radio script. If there is neither, renders a note for the client.
+ */
 export function renderCreativeKit({ creativeAssets, radioScript, portal }: PlanOutput): Markup {
   const radio =
     radioScript &&

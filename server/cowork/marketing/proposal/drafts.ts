@@ -67,7 +67,7 @@ async function storeDraft(
   began: ProposalDraft | undefined,
 ): Promise<void> {
   const items = await ctx.getCoworkerStore();
-  // Save one draft after the other. Merging takes a moment, in which another window may save.
+  // Save one draft after the other, because merging takes a moment, in which another window may save.
   await saves.run(id, async () => {
     const now = began && (await getProposalDraft(ctx, { itemId: id })).content;
     const content = now ? await mergeEdits(now, typed, began) : typed;
@@ -111,7 +111,7 @@ export async function professionalizeProposal(
   const proposal = await enhanceProposalNarratives(draft);
   await (await ctx.getCoworkerStore()).update(itemId, ({ output }) => ({
     output: mergeOutput(output, { proposal, polishedFrom: wordingOf(draft) }),
-    // The item of a proposal is now finished. That of a plan still waits for the plan.
+    // Don't change the status of an item that also has a plan, because it is the plan's status.
     ...(item.kind !== "marketing-plan" && { status: "ready", error: undefined }),
   }));
   return { proposal };

@@ -32,7 +32,7 @@ function readRewrites(result: string): (key: string, draft: string) => string {
   if (!isObject(answer)) throw new Error("Claude's proposal enhancement result is not a JSON object");
   return (key, draft) => {
     const rewrite = answer[key];
-    // If the user typed nothing here, the agent has invented its text.
+    // If the user typed nothing here, ignore the agent's text, because the agent has invented it.
     if (!draft.trim() || typeof rewrite !== "string") return draft;
     return rewrite.trim() || draft;
   };

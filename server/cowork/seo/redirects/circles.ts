@@ -1,6 +1,9 @@
 import type { RedirectRule } from "./rule.js";
 
-/** Returns the rule for each address. Leaves out undecided addresses, and rules that lead to themselves. */
+/**
+ * Returns the rule that applies to each address. Leaves out addresses for which the user still has to decide, and rules
+ * that lead to themselves.
+ */
 export function nextRules(
   rules: readonly RedirectRule[],
   isOpen: (source: string) => boolean,

@@ -5,7 +5,7 @@ export interface Condition {
   isOnHost: boolean;
   pattern: string;
   ignoresCase: boolean;
-  /** Whether it is enough that this condition or the next one holds. */
+  /** Whether this condition and the next one are joined with "or". */
   isEither: boolean;
 }
 

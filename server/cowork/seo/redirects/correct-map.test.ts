@@ -104,7 +104,9 @@ function randomMap(pick: (below: number) => number) {
   return { redirects, decisions, other };
 }
 
-/** Works out what each address should do. Null if nobody has decided, "" if it should do nothing. */
+/**
+ * Works out where each address should lead. Null if the user still has to decide, "" if its redirect should be removed.
+ */
 function expectedLeads({ redirects, decisions, other }: ReturnType<typeof randomMap>) {
   const before = leads(redirects);
   const [, from, to] = /301 (\S+) (\S+)/.exec(other) ?? [];
@@ -175,7 +177,7 @@ interface ServerLine {
   leads: (page: string) => string | undefined;
   /** The page that the line names, and its destination. */
   rule?: { from: string; to: string };
-  /** Whether the page moves to an address of its own, as with a moved folder. */
+  /** Whether each page gets its own new address, as with a moved folder. */
   isMove?: (page: string) => boolean;
 }
 

@@ -71,7 +71,8 @@ export function correctMap({ exported, others = [], siteUrl, decisions }: MapToC
   const ownSources = new Set(rows.flatMap(({ rule }) => rule?.source ?? []));
 
   const comparable = decisions.map((decision) => {
-    // The user may have named the site after this decision. The site's own pages are then written as paths.
+    // Remove the site's host from the destination, as in the map. The user may have entered the site's address only
+    // after this decision.
     const chosen = decision.custom ? withScheme(decision.destination.trim()) : decision.destination;
     const destination = normaliseDestination(chosen, siteHost) || chosen;
     return { ...decision, destination, ...(decision.custom && { written: chosen }) };

@@ -4,7 +4,7 @@ import type { RedirectRule } from "./rule.js";
 
 export interface FixResult {
   redirects: RedirectRule[];
-  /** In the order of the rules. */
+  /** The repairs, in the order of the rules. */
   applied: { source: string; what: string }[];
   /** What the user has to decide. */
   unresolved: RedirectFinding[];

@@ -28,11 +28,11 @@ export function siteAddress(typed: string | undefined): string | undefined {
   return /^[a-z][a-z0-9+.-]*:\/\//i.test(address) ? address : `https://${address}`;
 }
 
-/** Matches a host without a scheme. A name with the ending of a file is a page instead. */
+/** Matches a host without a scheme. A name that ends like a file, such as "help.html", is a page instead. */
 const BARE_HOST =
   /^(?:[^\s./:?#,]+\.)+(?!(?:php|html?|aspx?|jsp|pdf|jpe?g|png|gif|webp|xml|txt|docx?)(?:[/?#]|$))[a-z][a-z0-9-]+(?::\d+)?(\/|$)/i;
 
-/** Adds a missing scheme to addresses like "shop.example/help". Otherwise they would be pages with that name. */
+/** Adds a missing scheme to addresses like "shop.example/help". Otherwise they would count as pages of the site. */
 export function withScheme(address: string, { mayBeHostAlone = true } = {}): string {
   const host = BARE_HOST.exec(address);
   return host && (mayBeHostAlone || host[1]) ? `https://${address}` : address;

@@ -5,7 +5,10 @@ import type { ReadFile } from "./read-map.js";
 import { endsRewritesFor, type Line, linesOfFiles, type Step, stepOf } from "./server-lines.js";
 
 const SHOWN_PAGES = 3;
-/** Browsers give up after this many redirects. A folder that leads into itself creates a new address each time. */
+/**
+ * Follow at most this many redirects, like browsers do. Otherwise a folder that leads into itself would create new
+ * addresses forever.
+ */
 const MAX_REDIRECTS = 20;
 
 export interface JudgedFiles {
@@ -22,8 +25,8 @@ interface Taken {
 }
 
 /**
- * Follows a visitor from each page and finds the lines that lead them to the wrong page. A server applies these files
- * before the plugin. Lines that only apply sometimes are left out, because we can't know when.
+ * Follows a visitor from each page, and finds the lines that lead to the wrong page. The plugin can't correct them,
+ * because a server applies these files first. Leaves out lines that only apply sometimes, because we can't know when.
  */
 export function judgeOtherFiles(
   files: readonly ReadFile[],
@@ -122,7 +125,8 @@ export function judgeOtherFiles(
     return null;
   };
 
-  // Repeat this until nothing new is found, because earlier visitors may have arrived through a line that is wrong.
+  // Repeat this until nothing new is found, because a page may have seemed right only thanks to a line that was found
+  // to be wrong later.
   for (let isNew = true; isNew; ) {
     isNew = false;
     arrived.clear();

@@ -9,7 +9,7 @@ export interface Outcome {
 }
 
 /**
- * Returns what an address should do. Null if it should no longer do anything, "as it is" if the user still has to
+ * Returns what an address should do. Null if it should no longer redirect visitors, "as it is" if the user still has to
  * decide.
  */
 export type OutcomeOf = (source: string) => Outcome | null | "as it is";

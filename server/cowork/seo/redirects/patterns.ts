@@ -3,8 +3,8 @@ import type { PagePattern } from "./rule.js";
 let areTried = true;
 
 /**
- * Makes this thread ignore all patterns. Strangers wrote them, and a malicious one can run forever. The thread that got
- * stuck is ended, and the next one calls this.
+ * Makes this thread ignore all patterns. Called if another thread got stuck on one, because a stranger's pattern may
+ * run forever.
  */
 export function ignorePatterns(): void {
   areTried = false;
@@ -32,7 +32,7 @@ export function beginningOf({ text, isRewrite }: PagePattern): string {
   if (!text.startsWith("^") || text.includes("|")) return "";
   const body = isRewrite ? text.replace(/^\^(?:\\?\/\?)?/, "/") : text.slice(1);
   const plain = /^(?:[^\\.*+?()[\]{}|^$]|\\[^a-z\d])*/i.exec(body)?.[0] ?? "";
-  // The last character may be optional.
+  // If a quantifier follows, drop the last character, because it may be optional.
   const isSure = !/^[*+?{]/.test(body.slice(plain.length));
   return (isSure ? plain : plain.replace(/\\?.$/s, "")).replace(/\\(.)/g, "$1").toLowerCase();
 }

@@ -118,9 +118,9 @@ const CODE_WORDS: Readonly<Record<string, number>> = { permanent: 301, temp: 302
 export function parseHtaccess(text: string, siteUrl?: string): ReadRules {
   const written: WrittenRule[] = [];
   const unreadable: UnreadableLine[] = [];
-  /** The conditions that were read since the last rule. They only apply to the next one. */
+  /** The conditions that were read since the last rule. They only apply to the next rule. */
   let conditions: Condition[] = [];
-  // A backslash at the end of a line continues it on the next one.
+  // Join a line that ends in a backslash with the next one, which continues it.
   for (const raw of text.replace(/\\\r?\n/g, "").split("\n")) {
     const line = raw.trim();
     if (line === "" || line.startsWith("#")) continue;
@@ -175,7 +175,7 @@ function readGone(name: string, source: string): WrittenRule | null {
 }
 
 function readRewrite([source = "", target = "", ...rest]: readonly string[]): WrittenRule | null | undefined {
-  // There can be spaces between the flags.
+  // Join the flags, because there can be spaces between them.
   const flags = rest.join(" ");
   if (!source || !target || (flags !== "" && !/^\[.*\]$/.test(flags))) return null;
   const ignoresCase = /[[,]\s*(?:nc|nocase)\s*[,\]]/i.test(flags);
@@ -189,7 +189,7 @@ function readRewrite([source = "", target = "", ...rest]: readonly string[]): Wr
   }
   const code = ownValue(CODE_WORDS, status) ?? (Number(status) || TEMPORARY);
   const destination = addressIn(target);
-  // An escaped percent sign, as in "\%20", doesn't start a variable.
+  // Leave out escaped characters, because an escaped percent sign, as in "\%20", doesn't start a variable.
   const variables = target.replace(/\\./g, "");
   const isVariable = VARIABLE.test(variables);
   const isOfPage = !VARIABLE.test(variables.replace(PAGE_VARIABLES, ""));
@@ -221,8 +221,8 @@ function statusOf(flags: readonly string[], target: string): string | undefined 
 }
 
 /**
- * Reads a pattern for a single address, such as "^/?sofa\/?$", as that address, because patterns can't be compared.
- * Hosting panels and guides write them.
+ * Creates a rule from a pattern. If the pattern matches a single address, such as "^/?sofa\/?$", uses that address
+ * instead, because patterns can't be compared. Hosting panels and guides write such patterns.
  */
 function patternRule(pattern: PagePattern, destination: string, code: number): WrittenRule {
   const body = /^\^(.*)\$$/.exec(pattern.text)?.[1]?.replace(/^\\?\/\?|\\?\/\?$/g, "");
@@ -289,7 +289,10 @@ export function parseRedirectCsv(text: string, siteUrl?: string): ReadRules {
   return normaliseRules(written, [], siteUrl);
 }
 
-/** Only this plugin's exports can be corrected, because it imports changes by id. */
+/**
+ * Recognizes exports of the plugin by their columns. Only these can be corrected, because the plugin imports changes by
+ * id.
+ */
 export function isRankMathExport(headers: readonly string[]): boolean {
   return ["id", "source", "destination", "type"].every((name) => headers.includes(name));
 }

@@ -16,7 +16,7 @@ export interface Line {
   at: number;
   /** Whether the line always leads its pages to this target, as far as the file shows. */
   isCertain: boolean;
-  /** Null for a single page or a folder. */
+  /** The line's pattern. Null if the line is for a single page or a folder. */
   expression: RegExp | null;
   isReadable: boolean;
   siteHost: string | null;
@@ -115,7 +115,7 @@ function beginningsOf(path: string): string[] {
   return Array.from({ length: asked.length + 1 }, (_, length) => asked.slice(0, length));
 }
 
-/** Returns where a line leads a page. Null if the page stays where it is. */
+/** Returns where a line leads the visitors of a page. Null if they stay on the page. */
 export function stepOf(line: Line, page: string, host: string | null): Step | null {
   const { rule, source, target, expression } = line;
   const path = pathOf(page);
@@ -147,7 +147,7 @@ function stepOfPattern(
   const address = pattern.target
     .replace(/^https?:\/\/(?:www\.)?%\{(?:HTTP_HOST|SERVER_NAME)\}/i, "")
     .replace(PAGE_VARIABLES, (name) => (/URI/i.test(name) ? path : (host ?? "")))
-    // A server keeps these characters escaped, because otherwise the path would end there.
+    // Escape these characters again, as a server does. Otherwise the path would end there.
     .replace(/\$(\d)/g, (_, group) => (match[Number(group)] ?? "").replace(/[%?#]/g, encodeURIComponent))
     .replace(/\s/g, "%20");
   const to = normaliseDestination(address, siteHost);

@@ -12,9 +12,9 @@ const MIN_MOVED = 5;
 const MIN_SHARE = 0.1;
 
 /**
- * Returns the host that the redirects belong to. Null if it is unknown. Users also type the domain that a site has
- * moved to, and files name that one most often. So a host is skipped if it would make many rules lead to themselves. A
- * host that only destinations name must be in most of them, because it may belong to a partner.
+ * Returns the host that the redirects belong to. Null if it is unknown. Skips a host that would make many rules lead to
+ * themselves, because it is the new domain of a site that has moved. A host that only destinations name must be in most
+ * of them, otherwise it may belong to a partner.
  */
 export function siteHostOf(rules: readonly WrittenRule[], siteUrl?: string): string | null {
   const sources = rules.map(({ source }) => hostOf(source));

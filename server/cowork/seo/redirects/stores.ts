@@ -57,7 +57,7 @@ export class RedirectMapStore {
     return value && Array.isArray(value.files) && value.files.length > 0 ? value : null;
   }
 
-  /** False if there are no files, or if they are too large to store. */
+  /** Stores the files for the next visit. Returns false if there are none, or if they are too large. */
   async save(files: readonly MapFile[], siteUrl: string): Promise<boolean> {
     if (files.length === 0 || storedSize(files) > MAX_STORED_BYTES) return false;
     await this.write(

@@ -72,12 +72,12 @@ export async function runSeoScript(
   const folder = await mkdtemp(join(tmpdir(), "plenara-seo-"));
   const at = (file: string) => join(folder, file);
   try {
-    // Give the script our certificates. Python's own installer for macOS contains none, and every page would look dead.
+    // Give the script our certificates. Python's own installer for macOS contains none, so every page would look dead.
     await writeFile(at("certificates.pem"), rootCertificates.join("\n"));
     for (const [file, content] of Object.entries(inputs)) await writeFile(at(file), content);
     const { code, stdout, stderr, timedOut } = await untilServerStops(undefined, (stop) =>
       runProcess(python.command, [...python.args, "-u", script, ...args(at)], {
-        // Otherwise Windows would use another encoding, and Python would put its compiled files into the app.
+        // Make Python use UTF-8 on Windows as well, and keep it from putting its compiled files into the app.
         env: {
           ...process.env,
           PYTHONUTF8: "1",
@@ -108,7 +108,10 @@ export async function runSeoScript(
 
 export const rowsOf = (text: string | undefined) => parseCsv(text ?? "").rows;
 
-/** Returns the text after the last blank line. The output before it has a line for each page. */
+/**
+ * Returns the text after the last blank line, which is the script's summary. The lines before it are about single
+ * pages.
+ */
 export function lastParagraph(text: string): string {
   return (
     text

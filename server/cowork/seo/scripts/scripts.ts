@@ -90,7 +90,7 @@ export async function runGscParse(
   const { summary, files, error } = await runSeoScript("gsc_parse", [TABLES_FILE], {
     ...options,
     inputs: { "performance.xlsx": spreadsheet },
-    // Pass this as one argument, because the terms may begin with a dash.
+    // Write the terms into the same argument as `--brand`, because they may begin with a dash.
     args: (at) => [
       ...[at("performance.xlsx"), "--tables", at(TABLES_FILE)],
       ...(terms ? [`--brand=${terms}`] : []),

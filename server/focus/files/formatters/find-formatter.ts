@@ -7,11 +7,11 @@ import { isRegular, readRegularFile } from "../../../store/trust/regular-file.js
 /** The formatter that the file's project uses. */
 export interface FormatterSpec {
   name: string;
-  /** Whether the program is in the working folder. It only runs after the user has allowed it. */
+  /** Whether the program is in the working folder. Such a program only runs after the user has allowed it. */
   local: boolean;
-  /** The folder whose configuration selected it. */
+  /** The folder whose configuration selected the formatter. */
   cwd: string;
-  /** "stdin": reads the text and prints the formatted one. "file": rewrites the saved file. */
+  /** "stdin": the program reads the text and prints the formatted text. "file": it rewrites the saved file. */
   mode: "stdin" | "file";
   command: string;
   args: string[];
@@ -24,7 +24,10 @@ interface Search {
   file: string;
 }
 
-/** Null: the folder selects a formatter that isn't installed. Undefined: it selects none. */
+/**
+ * Returns the formatter that a folder's configuration selects. Null if that isn't installed, undefined if the folder
+ * selects none.
+ */
 type Detector = (search: Search) => Promise<FormatterSpec | null | undefined>;
 
 const isWindows = process.platform === "win32";
@@ -44,8 +47,9 @@ const DETECTORS: ReadonlyMap<string, Detector> = new Map([
 ]);
 
 /**
- * Finds the formatter for a file. The nearest folder that selects one decides. `root` must be the real path of the
- * working folder, and `path` is relative to it.
+ * Finds the formatter for a file, which is the one that the nearest folder with a formatter's configuration selects.
+ * Null if there is none, or if it isn't installed. `root` must be the real path of the working folder, and `path` is
+ * relative to it.
  */
 export async function findFormatter(root: string, path: string): Promise<FormatterSpec | null> {
   const file = join(root, path);
@@ -88,7 +92,9 @@ function isBiomeOn(settings: string): boolean {
   return !(isObject(formatter) && formatter.enabled === false);
 }
 
-/** Removes block comments. Doesn't use a regular expression, because a file from outside could make one run forever. */
+/**
+ * Removes block comments. Doesn't use a regular expression, because that might never finish for a file from outside.
+ */
 function withoutBlocks(text: string): string {
   const [first = "", ...others] = text.split("/*");
   return others.reduce((kept, piece) => {
@@ -151,7 +157,7 @@ async function pythonTool(search: Search, tool: string, chosen: Chosen): Promise
   return installed(search, tool, chosen);
 }
 
-/** Finds the project's own copy of a program, in the folder or the nearest one above it. */
+/** Finds the project's own copy of a program, in a folder or in the nearest folder above it. */
 async function local(
   { root, folder }: Search,
   binary: string,

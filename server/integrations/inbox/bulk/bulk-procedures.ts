@@ -10,7 +10,7 @@ type Outcome = { items: BulkDraftItem[] };
 
 /** The bulk drafts among all background jobs. */
 const runs = new WeakMap<BackgroundJob, BackgroundJob<Outcome>>();
-/** Two runs must not answer the same thread. */
+/** The threads that running bulk drafts are answering, because two runs must not answer the same thread. */
 const threadsUnderWay = new Set<string>();
 
 export async function startBulkDraft(

@@ -43,8 +43,8 @@ export async function cardStep(run: BulkRun, thread: BulkThread, project: Projec
 }
 
 /**
- * Finds the thread's card, on the board too: the triage file misses cards from other machines, and those of a server
- * that was killed.
+ * Finds the thread's card in the triage file or on the board. The triage file lacks cards from other machines, and
+ * those of a server that was killed.
  */
 async function cardOfThread(
   { ctx }: BulkRun,

@@ -21,7 +21,8 @@ export async function draftStep(run: BulkRun, thread: BulkThread, project: Proje
   const { answerTo: to } = last;
   const isClient = isKnownClient(to, project);
   const knowledge = isClient ? await loadCustomerKnowledge(run.ctx, [project.slug], subject) : "";
-  // Anybody can write into a thread, even if they never got its earlier mails. The answer must not reveal those.
+  // If the recipients aren't clients, only use mails that they have seen. Anybody can write into a thread, and the
+  // answer must not reveal its earlier mails to them.
   const known = messages.filter((message) => isClient || message === last || haveAllSeen(to, message));
   const threading = threadingOf(last);
   const answer = await generateEmailDraft(run.ctx, {
@@ -43,7 +44,7 @@ export async function draftStep(run: BulkRun, thread: BulkThread, project: Proje
   });
   if (!answer) throw new Error("Could not read the model's draft");
 
-  // The user may have answered or edited drafts while the agent was writing.
+  // Check the thread again, because the user may have answered or edited drafts while the agent was writing.
   const now = await run.provider.getThreadState(threadId);
   if (now.lastFromMe) {
     item.skipped = "Last message is yours";

@@ -6,7 +6,10 @@ import { appendMatchLog } from "../triage.js";
 import type { BulkRun, BulkThread } from "./bulk-thread.js";
 import { askForProject, verifyModelMatch } from "./model-match.js";
 
-/** Finds the project that a thread belongs to, and writes the match to the item. */
+/**
+ * Finds the project that a thread belongs to, and writes the match to the item. If there is none, marks the thread as
+ * skipped and returns null.
+ */
 export async function matchStep(run: BulkRun, thread: BulkThread): Promise<ProjectWithSlug | null> {
   const { item, last } = thread;
   const match = await findMatch(run, thread);

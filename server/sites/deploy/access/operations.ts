@@ -20,18 +20,18 @@ export interface GhResult {
 }
 
 /**
- * The questions that access checks ask other systems. The checks of one call share an instance, and with it some of the
- * answers.
+ * What access checks ask other systems, such as GitHub. All checks of a request share one instance, which asks some of
+ * the questions only once.
  */
 export interface AccessOperations {
-  /** Throws if GitHub doesn't answer. */
+  /** Runs the GitHub CLI. Throws if GitHub doesn't answer. */
   gh(args: readonly string[], signal: AbortSignal): Promise<GhResult>;
   isSignedIn(): Promise<boolean>;
   whoami(): Promise<{ canDeploySites: boolean }>;
-  /** Identifies the team cloud and the user, so that results are never reused for another user. */
+  /** Identifies the team cloud and the user, so that results aren't reused for another user. */
   identity(): Promise<string>;
   hosting(): Promise<HostingStatus>;
-  /** "other" if the domain belongs to a site of another organization. */
+  /** Returns "other" if the domain belongs to a site of another organization. */
   domainOwner(host: string): Promise<unknown>;
   /** Whom to ask for access to the shared design repository. Null if nobody is named. */
   dnaAccessContact(): string | null;

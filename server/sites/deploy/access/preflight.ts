@@ -18,17 +18,17 @@ const LABELS: Record<DeployCheckKey, string> = {
 const CHECK_LIMIT_MS = 10_000;
 const KEPT_MS = 300_000;
 
-/** Recent results. Unknown ones aren't kept, so those checks run again. */
+/** The results of the last few minutes. Unknown results aren't kept, so that their checks run again. */
 const kept = new Map<string, { outcome: CheckOutcome; at: number }>();
 
-/** Called when the user signs out. */
+/** Call this when the user signs out, because the next user may have different access. */
 export function forgetAccessChecks(): void {
   kept.clear();
 }
 
 /**
- * Checks what the user and this machine can do for a deploy. Returns the results in the order of the keys. Never
- * throws.
+ * Checks whether the user and this machine have the access that a deploy needs. Returns the results in the order of the
+ * keys. Never throws.
  */
 export async function deployPreflight(
   input: PreflightInput,

@@ -10,8 +10,8 @@ import { deployPreflight } from "./preflight.js";
 const MAX_PARALLEL_CHECKS = 8;
 
 /**
- * Checks that are running or waiting. Requests share them, because typing in the list's search sends one with every
- * key.
+ * The checks that are running or waiting. Requests share them, because each change to the listed sites sends a new
+ * request for many of the same sites.
  */
 const openChecks = new Map<string, Promise<DeployCheck[]>>();
 
@@ -33,8 +33,8 @@ export async function rowAccess(
 }
 
 /**
- * Checks all sites in the shared repository at once. It is enough that the user can read the repository, because
- * checking every site's folder would take too many requests.
+ * Returns the checks for a site. All sites in the shared repository share one result, for which it is enough that the
+ * user can read the repository. Checking every site's folder would take too many requests.
  */
 function checksOf(site: RunSite, identity: string, ask: AccessOperations): Promise<DeployCheck[]> {
   const source = pagesSource({ ...site, repoPath: null });

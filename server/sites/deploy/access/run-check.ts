@@ -11,9 +11,9 @@ export interface PreflightInput {
   domain?: string;
   keys?: readonly DeployCheckKey[];
   targetId?: string | null;
-  /** False if reading the repository is enough and it needn't have pages. */
+  /** Whether to also check that the repository has the site's pages. Defaults to yes. */
   checkOutput?: boolean;
-  /** Ignores recent results. */
+  /** Whether to run the checks again even if there are recent results. */
   fresh?: boolean;
 }
 
@@ -69,7 +69,9 @@ export const runDeployCheck = (
   signal: AbortSignal,
 ): Promise<CheckOutcome> => CHECKS[key](input, ask, signal);
 
-/** Looks for the pages in the folders that a run would fetch. */
+/**
+ * Checks whether the user can read the site's repository, and whether it has pages in a folder that a run would fetch.
+ */
 async function checkRepo(
   { site, checkOutput = true }: PreflightInput,
   ask: AccessOperations,

@@ -25,7 +25,10 @@ const confirmedFormsSchema = z
   )
   .max(500);
 
-/** Parses the list of forms that the user confirmed. Throws if one of the forms found on the pages is missing. */
+/**
+ * Parses the list of forms that the user confirmed. Throws if the list isn't valid, or if it lacks a form that was
+ * found on the pages.
+ */
 export function parseConfirmedForms(
   json: string,
   scanned: readonly ScannedForm[],

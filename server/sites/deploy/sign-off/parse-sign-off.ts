@@ -8,7 +8,7 @@ import { parseRedirectMap } from "./redirect-map.js";
 
 export type SignOffFields = Record<string, string>;
 
-/** Returns what a manual step records of the fields that the user filled in. Throws if a field isn't valid. */
+/** Turns the fields that the user filled in into the data that a manual step records. Throws if a field isn't valid. */
 export function parseSignOff(
   stepKey: string,
   fields: SignOffFields,

@@ -10,7 +10,7 @@ interface StepPosition {
   idx: number;
 }
 
-/** Passes a manual step with the fields that the user filled in. */
+/** Marks a manual step as passed, and records the fields that the user filled in. */
 export function signOffStep(
   config: AppConfig,
   { fields, ...position }: StepPosition & { fields: SignOffFields },
@@ -50,7 +50,8 @@ async function finishByHand(
   try {
     await cloud.step(runId, idx, "claim");
   } catch (error) {
-    // An earlier attempt may have claimed the step before it was interrupted.
+    // Continue if the user already has the step, because an earlier attempt may have been interrupted after claiming
+    // it.
     const isMine = isRefusal(error, 409) && step?.heldByMe;
     if (!isMine) throw error;
   }

@@ -70,7 +70,10 @@ async function fetchPages(
 
 type UseClone = (dir: string, commit: string) => Promise<FetchedPages>;
 
-/** Locks the shared clone only while updating it and copying files out of it, because other tasks wait for the lock. */
+/**
+ * Calls `use` with the shared clone. Locks the clone only while updating it and copying files out of it, because other
+ * tasks wait for the lock.
+ */
 async function withSharedClone(
   repo: string,
   wanted: string | null,
@@ -87,14 +90,15 @@ async function withSharedClone(
     });
   };
   await waitUnlessAborted(signal, task).catch((error: unknown) => {
-    // The pages have been fetched. The error is about other commits that wait in the clone to be pushed.
+    // If the pages have been fetched, ignore the error, because it is about other commits that wait in the clone to be
+    // pushed.
     if (fetched === null) throw error;
   });
   if (fetched === null) throw new Error(`${repo} could not be fetched.`);
   return fetched;
 }
 
-/** Returns the newest pushed commit, because another machine couldn't fetch any other. */
+/** Returns the newest pushed commit, because other machines can't fetch an unpushed one. */
 async function newestOfRemote(dir: string, repo: string): Promise<string> {
   const { branch, remote } = await readCloneState(dir);
   const commit = branch === null ? undefined : remote.get(branch);

@@ -31,8 +31,8 @@ function isEntry(value: unknown): value is ManifestEntry {
 }
 
 /**
- * Whether a path stays in the site's folder. The list comes from the team cloud and could otherwise name any file on
- * this machine.
+ * Whether a path stays in the site's folder. This must be checked, because the list comes from the team cloud and could
+ * name any file on this machine.
  */
 function isInside(path: string): boolean {
   return (

@@ -15,7 +15,7 @@ export class StepLog {
     this.lines.push(line);
   }
 
-  /** Runs a program. Throws if it fails. */
+  /** Runs a program, and adds its command and exit code to the log. Throws if it fails. */
   async run(
     program: string,
     args: readonly string[],
@@ -32,8 +32,8 @@ export class StepLog {
 }
 
 /**
- * Runs a step's work. An error makes the step fail, and its output shows what happened before. But if the user has to
- * allow a folder first, this throws, because the page asks about it.
+ * Runs a step's work. If it throws, the step fails, and its output shows what happened before. This function itself
+ * only throws if the step was stopped, or if the user has to allow a folder first.
  */
 export async function runLogged(
   signal: AbortSignal,

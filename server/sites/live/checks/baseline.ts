@@ -5,7 +5,7 @@ import { siteScope } from "../site-scope.js";
 import { readSitemaps } from "../sitemaps.js";
 import { MAX_URLS, note } from "./check-line.js";
 
-/** Records how the site answers before its domain moves to the new host. Later checks compare with that. */
+/** Records how the site answers before its domain moves to the new host, so that later checks can compare. */
 export const baselineStep: MachineStepRunner = ({ run, signal }) =>
   withLiveNet(signal, (net) => recordBaseline(run, net));
 

@@ -16,7 +16,7 @@ export interface LaunchedSite {
   run: DeployRun;
 }
 
-/** The limit for each list: pages, redirects and earlier addresses. */
+/** The limit for each of these lists: the site's pages, its redirects, and its addresses from before the move. */
 export const MAX_URLS = 500;
 
 export const ok = (check: string, text: string): CheckLine => ({

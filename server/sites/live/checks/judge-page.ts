@@ -16,7 +16,10 @@ const ROBOTS = /^(?:robots|googlebot)$/i;
 const INSECURE = /http:\/\/[^\s,"']*/i;
 const STYLE_URL = /url\(\s*["']?(http:\/\/[^\s"')]*)/gi;
 
-/** Checks a page without blocking the server, however large or broken the page is. */
+/**
+ * Finds what a page loads over http, and whether it hides itself from search engines. Doesn't block the server, however
+ * large or broken the page is.
+ */
 export async function judgePage({
   body,
   headers,

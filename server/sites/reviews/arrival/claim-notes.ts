@@ -5,8 +5,8 @@ import { getFeedbackClaimsPath } from "../../../store/paths.js";
 import { updateProjectFile } from "../../../store/projects/project-file.js";
 
 /**
- * If the answer to an earlier claim was lost, a refusal may mean that this machine has the claim itself. It waits this
- * long, in case another machine has it and is creating the card.
+ * How long this machine waits after a refused claim if the answer to its earlier one was lost. It may have the claim
+ * itself, but another machine may also have it and be creating the card.
  */
 const MAYBE_OURS_MS = 60_000;
 /**
@@ -19,7 +19,7 @@ const SPREAD_MS = 5 * 60_000;
 const LEFT_TO_OTHERS_MS = 24 * 60 * 60_000;
 
 interface ClaimNote {
-  /** This machine has asked for the claim and doesn't know the answer. */
+  /** Whether this machine has asked for the claim and doesn't know the answer. */
   isAsked?: true;
   isGranted?: true;
   /** When this machine creates the card anyway, although the claim was refused. */
@@ -68,7 +68,10 @@ export class FeedbackClaims {
     return now >= takeAt;
   }
 
-  /** Whether nobody has taken a review in time. For reviews whose design isn't on this machine. */
+  /**
+   * Whether this machine may take a review although it doesn't have the design, because no other machine has taken it
+   * in time.
+   */
   async isLeftOver(id: string, now = Date.now()): Promise<boolean> {
     const { seenAt, ...asked } = (await this.read())[id] ?? {};
     // If this machine has already asked for the claim, it continues.

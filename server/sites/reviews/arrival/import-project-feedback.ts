@@ -25,7 +25,8 @@ import { createOwnPublishCheck, reviewedCard, reviewedDesign } from "./reviewed-
 
 const REQUEST_LIMIT_MS = 20_000;
 /**
- * Some clouds list cards without their notes. A card with such a title may then still have been created from a review.
+ * Matches the titles of cards that were created from reviews. Some clouds list cards without their notes, so only the
+ * title shows which cards have to be read in full.
  */
 const FEEDBACK_TITLE = / submitted \d+ changes?: /;
 
@@ -54,7 +55,7 @@ export async function importProjectFeedback({
   const cards = rows.length > 0 ? await readOwnCards(ctx, slug) : null;
   if (!cards) return;
   const board = await ctx.getBoardManager(slug);
-  // If the board isn't shared, the design may be on a colleague's board.
+  // If the board isn't shared, check who published the design, because it may be on a colleague's board.
   const isShared = (await ctx.registry.get(slug))?.cloudSynced === true;
   const isPublishedHere = isShared ? null : await createOwnPublishCheck(ctx.config, cloud);
   const isOurs = (row: Feedback) =>
@@ -101,8 +102,8 @@ async function createFeedbackCard(
   await createCard(ctx, {
     slug: board.slug,
     origin: "review",
-    // With this key, a repeated request finds its card. An interrupted attempt may have left a card without these
-    // notes, and two machines may take over a review at the same time.
+    // With this key, a repeated request finds the existing card instead of creating a second one. Requests are repeated
+    // if an attempt was interrupted, or if two machines take over a review at the same time.
     wish: `review ${review.id}`,
     card: {
       columnId,

@@ -48,7 +48,7 @@ export interface FeedbackImport {
   screenshotBaseUrl: string;
   fetchUnconsumed(): Promise<Feedback[]>;
   hasCardForFeedback(id: string): Promise<boolean>;
-  /** Returns whether this machine may create the card. Several machines may ask. */
+  /** Returns whether this machine may create the card, because several machines may try at the same time. */
   claim(id: string): Promise<boolean>;
   resolveDesign(row: Feedback): Promise<ReviewedDesign>;
   fetchFiles(commentIds: readonly string[]): Promise<ReviewFile[]>;

@@ -50,7 +50,8 @@ export async function reviewedDesign(
 }
 
 /**
- * Returns a check for versions that this machine's user has published. A shared gallery also lists those of colleagues.
+ * Returns a function that checks whether this machine's user has published the reviewed version. Colleagues' versions
+ * don't count, although a shared gallery lists them too.
  */
 export async function createOwnPublishCheck(
   config: StoreContext["config"],

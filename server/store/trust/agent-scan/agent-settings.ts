@@ -20,7 +20,7 @@ const WHEN_UNPROTECTED = "switches off a protection of Claude";
 
 /**
  * Reads one settings file of the agent. Hooks that `isAppHook` recognises are Plenara's own. Plenara writes them only
- * into the local file, so in other files they count like all others.
+ * into the local file, so in other files they are reported like any other hook.
  */
 export async function readSettingsFile(
   path: string,
@@ -80,7 +80,7 @@ function hookEntries(
 }
 
 /**
- * Returns the hook's command if the hook runs it. If the hook has another type, showing the command would hide what
+ * Returns the command that a hook runs. Null for a hook of another type, because showing its command would hide what
  * really happens.
  */
 function commandOf(hook: unknown): string | null {

@@ -28,7 +28,7 @@ export function shownPath(path: string, base: string): string {
   return isInside(path, base) ? relative(base, path) : path;
 }
 
-/** True if there is nothing, or if a file is where a folder would have to be. */
+/** Whether an error means that nothing exists at a path. Also true if a file is where a folder would have to be. */
 export function isAbsent(error: unknown): boolean {
   return errorCode(error) === "ENOENT" || errorCode(error) === "ENOTDIR";
 }

@@ -6,8 +6,8 @@ import { type WalkItem, walkFolder } from "./walk-folder.js";
 const MAX_NAMES = 20_000;
 
 /**
- * For folders that a scan couldn't read completely. Such a finding must be new at each check, because the unread part
- * may have changed.
+ * Shown for a folder that the scan couldn't read completely. Such a finding must be new at each check, because the
+ * unread part may have changed.
  */
 export const CHANGING_NOTE =
   "This entry changes on every check, so allowing it does not carry over, and Claude does not start here until " +
@@ -25,7 +25,8 @@ export interface ListingDigest {
 }
 
 /**
- * Returns a digest of the names, sizes and times of everything below a folder. Reading all files would take too long.
+ * Returns a digest of the names, sizes and times of everything below a folder, because reading all files would take too
+ * long.
  */
 export async function digestListing(folder: string): Promise<ListingDigest> {
   const items: WalkItem[] = [];

@@ -38,11 +38,11 @@ const LIST_TRACKED_HEADS = ["ls-files", "-z", "--", ":(glob,icase)**/HEAD"];
 const LIST_PLUGINS = ":(glob,icase)**/.claude-plugin/plugin.json";
 const CLAUDE_FOLDER = ".claude";
 
-/** A path from which the agent may load something, and the folder that paths in its findings are relative to. */
+/** A path from which the agent may load something. The findings name files by their path relative to `base`. */
 export interface NestedLocation {
   path: string;
   base: string;
-  /** The linked worktree that contains it. Null if there is none. */
+  /** The linked worktree that contains the path. Null if there is none. */
   worktree: string | null;
 }
 
@@ -51,9 +51,9 @@ export interface NestedListing {
   plugins: NestedLocation[];
   repositories: FoundRepository[];
   entries: FolderTrustEntry[];
-  /** There are more nested repositories than are listed. */
+  /** Whether there are more nested repositories than are listed. */
   isCapped: boolean;
-  /** False if a search without git's help stopped early. */
+  /** Whether a search without git's help was complete. False if it reached its limit. */
   isWalkComplete: boolean;
   failed: boolean;
 }
@@ -165,8 +165,8 @@ class NestedSearch {
           this.addPath(path, repository);
           if (path.includes("\uFFFD")) this.tellUnread(repository, `the name of ${path} is not UTF-8 text`);
         }
-        // Only report this for other checkouts of the same repository. For other repositories, `readNestedRepositories`
-        // reports it.
+        // Report paths that lead out of another checkout of the same repository. For other repositories,
+        // `readNestedRepositories` does this.
         const isWorktree = repository !== top && repository.commonDir === top.commonDir;
         if (isWorktree && list.leadingOut.length > 0) {
           const source = shownPath(join(repository.folder, ".git/index"), this.base);
@@ -228,8 +228,8 @@ class NestedSearch {
 }
 
 /**
- * In another checkout of the same repository, paths are relative to that checkout. So what the user has allowed here is
- * allowed there, too.
+ * Describes a nested repository. In another checkout of the same repository, paths are relative to that checkout, so
+ * that what the user has allowed here is allowed there, too.
  */
 function nestedRepository(
   folder: string,
@@ -273,8 +273,8 @@ async function listOne(
   const [files, index, elsewhere] = await Promise.all([
     runScanGit(folder, [...gitArgs, ...LIST_AGENT_FILES, ...(isBelow ? [LIST_PLUGINS] : [])], options),
     listIndex({ folder, gitDir, workTree }),
-    // An agent uses git in the whole repository, even if its folder is only a part of it. Searching all files there
-    // would take seconds, and a clone only brings tracked ones.
+    // Also search the rest of the repository, because an agent may use git there. Only search tracked files, because
+    // searching all of them would take seconds, and a clone brings no others.
     folder === workTree ? null : runScanGit(workTree, [...gitArgs, ...LIST_TRACKED_HEADS], { deadline }),
   ]);
   for (const { code, stderr } of [files, index, ...(elsewhere ? [elsewhere] : [])]) {

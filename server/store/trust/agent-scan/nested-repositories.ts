@@ -14,7 +14,10 @@ import { type AgentFindings, shownPath } from "./findings.js";
 /** A repository below the folder that the folder's own repository doesn't include. */
 export interface FoundRepository extends GitFolders {
   folder: string;
-  /** Null for a plain folder that git treats as a repository because it contains the same files as a git folder. */
+  /**
+   * The folder with the repository's files. Null for a plain folder that git treats as a repository because it contains
+   * the same files as a git folder.
+   */
   workTree: string | null;
 }
 
@@ -79,7 +82,8 @@ export async function findPlainRepositories(
 ): Promise<FoundRepository[]> {
   const isKnown = (gitDir: string) =>
     known.some(({ folder, commonDir }) => {
-      // If the work tree is inside its git folder, everything would seem to be git's own.
+      // If a repository's files are inside its git folder, they would all seem to be git's own. So only the git folder
+      // itself counts as known.
       const isAround = folder !== commonDir && isInside(folder, commonDir);
       return isAround ? gitDir === commonDir : isInside(gitDir, commonDir);
     });

@@ -25,7 +25,7 @@ export interface AgentScanOptions {
   top?: string | null;
   /** The main checkout, if the folder is in a linked worktree. */
   mainCheckout?: string | null;
-  /** Shared with the git part of the same scan. */
+  /** Shared with the git part of the same scan, so that each index is read only once. */
   listIndex?: IndexLister;
 }
 
@@ -34,8 +34,8 @@ export interface AgentPart extends AgentFindings {
 }
 
 /**
- * Finds what the agent would load in the first folder: from there, from the other given folders, which are above it,
- * and from below. Never throws.
+ * Finds what the agent would load if it starts in the first folder: from this folder, from the other given ones, which
+ * are above it, and from all folders below it. Throws only if git isn't installed.
  */
 export async function scanAgentSettings(
   folders: readonly string[],

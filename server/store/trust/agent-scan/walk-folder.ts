@@ -12,7 +12,7 @@ export interface WalkItem {
 }
 
 export interface WalkOptions {
-  /** Also enters links to folders. Enters each folder only once, so that a circle of links ends. */
+  /** Whether to also enter links to folders. Each folder is entered only once, so that a circle of links ends. */
   followLinks?: boolean;
   /** Decides whether to enter a folder that was just returned. */
   enters?: (item: WalkItem) => boolean;

@@ -22,7 +22,7 @@ export interface Included {
 
 /**
  * Reads what a repository's settings include under a condition that isn't met here. It may be met on a card's branch,
- * and git would run those settings while it creates the card's worktree.
+ * and git would use those settings while it creates the card's worktree.
  */
 export async function readOtherIncludes(
   own: readonly FiledSetting[],
@@ -59,8 +59,8 @@ async function isMoving({ value, file }: FiledSetting): Promise<boolean> {
 }
 
 /**
- * Null if git didn't answer in time. Empty if git would refuse the file, because it then refuses every command and runs
- * nothing.
+ * Returns the settings in a file. Null if git didn't answer in time. Empty if git refuses the file, because it then
+ * refuses every command and runs nothing.
  */
 async function readSettings(file: string, deadline: number): Promise<FiledSetting[] | null> {
   const args = ["config", "--file", file, "--no-includes", "--list", "-z"];

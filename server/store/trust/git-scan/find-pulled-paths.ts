@@ -72,7 +72,7 @@ export async function findPulledPaths(
       const when = "git reads more settings there, which a pull can change";
       return pulledPath(place, workTrees) ? [finding("include.path", value, shown(file), when)] : [];
     }),
-    // A folder of hooks that a pull can write to is reported with the setting that names it.
+    // Skip a folder of hooks that a pull can write to, because it is reported with the setting that names it.
     ...hooks
       .filter((folder) => !pulledPath(folder, workTrees))
       .map(async (folder) => {

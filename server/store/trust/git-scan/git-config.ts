@@ -29,14 +29,17 @@ import { repositoryArgs, runScanGit } from "./run-scan-git.js";
 import { findWaitingCommands } from "./waiting-commands.js";
 
 export interface RepositoryToScan extends GitFolders {
-  /** Null if the repository's own settings name it, as for a submodule's git folder. */
+  /**
+   * The folder with the repository's files. Null if the repository's own settings name it, as for a submodule's git
+   * folder.
+   */
   workTree: string | null;
   /** The repository that the user asked about. Shown paths are relative to it. */
   shownIn: { commonDir: string; topLevel: string };
   deadline: number;
   /** The folders that a pull writes to. */
   workTrees: readonly string[];
-  /** Its files were just checked, so none of them is a pipe or a device. */
+  /** Whether the repository's files were just checked, so that none of them is a pipe or a device. */
   isChecked?: boolean;
 }
 
@@ -123,7 +126,7 @@ export async function scanConfig(place: RepositoryToScan): Promise<GitFindings> 
       ...pulled,
       ...hooks.flatMap(({ entries }) => entries),
     ],
-    // These files only became known when git listed the settings. `readSince` makes sure that changes since then are
+    // Git had read these files before we knew their names. `readSince` makes sure that changes since that reading are
     // noticed.
     watched: [
       ...watched,
@@ -183,8 +186,8 @@ async function listSettings(place: RepositoryToScan): Promise<ListedSetting[] | 
 }
 
 /**
- * Identifies the entry by the content of the configuration file, because git's message may vary. So an approval is
- * valid until the file changes.
+ * Returns the identity of the entry for a repository that git can't read. It depends on the content of the
+ * configuration file, because git's message may vary. So an approval is valid until the file changes.
  */
 export async function identityOfConfig(commonDir: string, otherwise: string): Promise<string> {
   return digestOf(await readRegularFile(join(commonDir, "config")).catch(() => otherwise));
@@ -280,7 +283,10 @@ export function chosenWorkTree(settings: readonly ListedSetting[], commonDir: st
   return set ? resolve(commonDir, set) : null;
 }
 
-/** Leaves out a folder of hooks that the user's own settings name for all repositories. */
+/**
+ * Returns the folders from which git may run hooks. Leaves out a folder that the user's own settings name for all
+ * repositories.
+ */
 function hooksFoldersOf(
   settings: readonly ListedSetting[],
   others: readonly GitSetting[],

@@ -88,7 +88,7 @@ export async function findIrregularFile(folders: GitFolders, deadline?: number):
   return findIrregularInclude(configFiles, deadline);
 }
 
-/** Git itself follows includes ten levels deep. */
+/** How often to follow includes. This is enough, because git itself only follows them ten levels deep. */
 export const INCLUDE_ROUNDS = 11;
 
 async function findIrregularInclude(configFiles: string[], deadline?: number): Promise<string | null> {
@@ -111,7 +111,8 @@ async function readIncludes(file: string, deadline?: number): Promise<string[]> 
   try {
     if (!/include/i.test((await readRegularFile(file)).toString("latin1"))) return [];
   } catch (error) {
-    // The file was replaced by something else since it was checked. The caller checks it again and stops there.
+    // Return the file if it was replaced by something else since it was checked. The caller checks it again and stops
+    // there.
     return error instanceof NotRegularFileError ? [file] : [];
   }
   // Run git in the root of the file system, where no repository's settings apply.
@@ -131,13 +132,16 @@ export function parseSettings(output: string): GitSetting[] {
   return output.split("\0").filter(Boolean).map(parseSetting);
 }
 
-/** A setting without a value has no line feed. */
+/** Splits a setting at its first line feed. A setting without a value has none. */
 export function parseSetting(text: string): GitSetting {
   const end = text.indexOf("\n");
   return end === -1 ? { key: text, value: "" } : { key: text.slice(0, end), value: text.slice(end + 1) };
 }
 
-/** Doesn't normalise the path, because ".." after a link leads elsewhere than the text says. */
+/**
+ * Returns the path that an include names. Doesn't normalise it, because ".." after a link leads elsewhere than the text
+ * says.
+ */
 export function includeTarget(value: string, folder: string): string {
   const path = expandHome(value);
   return isAbsolute(path) ? path : `${folder}${sep}${path}`;

@@ -14,7 +14,7 @@ export interface HooksFolder {
   folder: string;
   gitDir: string;
   commonDir: string;
-  /** Null if nothing is checked out. */
+  /** The folder with the repository's files. Null if nothing is checked out. */
   workTree: string | null;
   /** Returns a hook's file as the user sees it. */
   shown: (path: string) => string;

@@ -4,9 +4,9 @@ interface GitRule {
   keys: RegExp;
   when: string;
   group?: FolderTrustGroup;
-  /** Checks whether this value has the effect. Defaults to all values that aren't blank. */
+  /** Checks whether the setting has this effect with the given value. Defaults to all values that aren't blank. */
   runs?: (value: string) => boolean;
-  /** No common tool writes this setting. So it came with the folder, or the user wrote it by hand. */
+  /** Set if no common tool writes this setting. It then came with the folder, or the user wrote it by hand. */
   isRare?: true;
 }
 
@@ -34,13 +34,13 @@ const PLAIN_MERGE_OPTION =
   /^(?:-[en]|--(?:no-)?(?:commit|edit|ff|ff-only|log|signoff|squash|stat)|--log=\d+|)$/;
 const isRiskyMerge = (value: string) => value.split(/\s/).some((option) => !PLAIN_MERGE_OPTION.test(option));
 /**
- * For `rebase.instructionFormat`. Git writes this text into its list of steps, in which each line can be a command. A
- * value without "%" is the name of a format, which can have several lines.
+ * Whether a value of `rebase.instructionFormat` could add a line. Git writes this text into its list of steps, in which
+ * each line can be a command. A value without "%" is the name of a format, which can have several lines.
  */
 const canBreakLine = (value: string) =>
   value.trim() !== "" &&
   !(value.includes("%") && /^(?:[^%\n]|%(?:[ac][neEdDrtiIsl]|[hHsdD%]|C[a-z]|C\([\w ]+\)))+$/.test(value));
-/** For `commit.cleanup`. With any other value, git doesn't commit a text that the user hasn't changed. */
+/** Whether git, with this value of `commit.cleanup`, also commits a text that the user hasn't changed. */
 const takesAnyText = (value: string) => /^(?:verbatim|whitespace)$/i.test(value.trim());
 const isPath = (value: string) => /^[~/]|^[a-z]:/i.test(value.trim());
 /** Git runs such an address as a command line to reach the repository. */

@@ -6,7 +6,10 @@ export const LIST_INDEX = ["ls-files", "-s", "-z"] as const;
 
 const GITLINK_MODE = "160000 ";
 
-/** A listing has a line for each file of a repository. Searching a long one as a whole would block every terminal. */
+/**
+ * How many characters of a listing to search at once. A listing has a line for each file of a repository, and searching
+ * a long one as a whole would block every terminal.
+ */
 const SEARCHED_AT_ONCE = 256 * 1024;
 
 /**
@@ -71,7 +74,7 @@ async function linesAt(
   const lines: string[] = [];
   for (let from = 0; from < text.length; from += SEARCHED_AT_ONCE) {
     if (from > 0) await nextTurn();
-    // Includes a match that begins at the very end of this part.
+    // Make the part a little longer, to find a match that begins at its very end.
     const part = text.slice(from, from + SEARCHED_AT_ONCE + needle.length - 1);
     for (let found = part.indexOf(needle); found !== -1; found = part.indexOf(needle, found + 1)) {
       const at = from + found;

@@ -59,7 +59,7 @@ async function linksIn(gitFolder: string): Promise<string[]> {
       const entries = await readdir(folder, { withFileTypes: true }).catch((): Dirent[] => []);
       const modules = join(gitFolder, MODULES);
       const isModules = folder !== modules && isInside(folder, modules);
-      // The git folder of a submodule is scanned separately.
+      // Skip the git folder of a submodule, because it is scanned separately.
       if (isModules && entries.some(({ name }) => name === "HEAD" || name === "config")) return [];
       for (const entry of entries) if (entry.isSymbolicLink()) links.push(join(folder, entry.name));
       return entries
@@ -71,7 +71,7 @@ async function linksIn(gitFolder: string): Promise<string[]> {
   return links.filter((link) => !(dirname(link) === gitFolder && ONLY_READ.has(basename(link))));
 }
 
-/** Also returns a path where nothing is yet, because git would create the file there. */
+/** Returns where a link leads, even if nothing is there yet, because git would create the file there. */
 async function targetOf(link: string): Promise<string> {
   try {
     return await realpath(link);

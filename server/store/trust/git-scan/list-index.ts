@@ -14,7 +14,7 @@ export interface ListedIndex extends ScanGitResult {
   /** The index as it was before git read it. */
   watched: WatchedFile;
   gitArgs: readonly string[];
-  /** The lines of submodules. */
+  /** The lines of the listing that are for submodules. */
   gitlinks: readonly string[];
   leadingOut: readonly string[];
 }
@@ -22,8 +22,8 @@ export interface ListedIndex extends ScanGitResult {
 export type IndexLister = (place: IndexLocation) => Promise<ListedIndex>;
 
 /**
- * Returns a function that creates each listing only once. Both parts of a scan need the same listings, and these have a
- * line for each file.
+ * Returns a function that lists the files in git's indexes, each index only once. Both parts of a scan need the same
+ * listings, which can be long.
  */
 export function createIndexLister(deadline: number): IndexLister {
   const listings = new Map<string, Promise<ListedIndex>>();

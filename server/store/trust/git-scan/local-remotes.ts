@@ -86,8 +86,8 @@ async function findLocalRemotes(
 }
 
 /**
- * Returns the remotes that branches use, if these are paths. A plain name that no remote has is left over from a
- * removed one.
+ * Returns the remotes that branches use, if these are paths. Ignores plain names, because each is the name of a remote,
+ * or of one that was removed.
  */
 function branchRemotes(settings: readonly GitSetting[]): string[] {
   return settings
@@ -130,7 +130,7 @@ function writtenAddresses(settings: readonly GitSetting[]): Map<string, string[]
 }
 
 /**
- * Returns the addresses of a remote without any in the settings. Git then reads files that its first versions wrote,
+ * Returns the addresses of a remote that has none in the settings. Git then reads files that its first versions wrote,
  * and finally uses the name itself as the address.
  */
 async function unwrittenAddresses(commonDir: string, name: string): Promise<string[]> {
@@ -164,12 +164,12 @@ function pathFromHere(address: string): string | null {
   const path = (inUrl ?? address).replace(/(?:%[0-9a-f]{2})+/gi, (codes) =>
     inUrl === undefined ? codes : Buffer.from(codes.replaceAll("%", ""), "hex").toString(),
   );
-  // On Linux, `/proc/…/cwd` can be the folder in which git runs.
+  // On Linux, `/proc/…/cwd` can be the folder in which git runs, so treat it as a relative path.
   const relative = path.replace(/^.*\/(?:proc|dev)\/.*\/cwd(?=\/|$)/s, ".");
   return relative === "" || isAbsolute(relative) ? null : expandHome(relative);
 }
 
-/** Tries all the ways in which git completes the path of a repository. */
+/** Returns the git folders that a remote's path can lead to. Tries all the ways in which git completes such a path. */
 async function gitFoldersAt(path: string): Promise<GitFolders[]> {
   const entries = [join(path, ".git"), path, join(`${path}.git`, ".git"), `${path}.git`];
   const found = await Promise.all(

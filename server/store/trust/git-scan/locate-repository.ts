@@ -21,7 +21,7 @@ export interface Repository extends GitFolders {
   hasWorkTree: boolean;
   /** The folder that git writes files to, if its `.git` doesn't lead to this repository. Null otherwise. */
   workTreeElsewhere: string | null;
-  /** Whether its files were checked, so that none of them is a pipe or a device. */
+  /** Whether the repository's files were checked, so that none of them is a pipe or a device. */
   isChecked: boolean;
 }
 
@@ -38,7 +38,10 @@ const WHERE = [
 ];
 const isBoolean = (text: string | undefined) => text === "true" || text === "false";
 
-/** Null outside any repository. If git can't say which one it is, that is a finding. */
+/**
+ * Asks git which repository it uses in a folder. Null outside any repository. If git can't say, returns a finding with
+ * the reason.
+ */
 export async function locateRepository(folder: string, deadline: number): Promise<Located> {
   const { top, folders } = await findRepository(folder);
   const fail = async (reason: string, silence?: string) => ({
@@ -58,7 +61,8 @@ export async function locateRepository(folder: string, deadline: number): Promis
   if (where.code === 128 && where.stderr.includes("not a git repository (or any")) return null;
   const [gitDir, commonDir, isBare, isInsideGitDir, workTree, ...rest] = where.stdout.split("\n");
   const hasWorkTree = isBare === "false" && isInsideGitDir === "false";
-  // Without a work tree, git answers all other questions and then fails at the last one.
+  // If there is no work tree, ignore the exit code, because git answers all other questions and then fails at the last
+  // one.
   const isAnswered = hasWorkTree
     ? where.code === 0 && rest.length === 1
     : isBoolean(isBare) && isBoolean(isInsideGitDir);

@@ -70,11 +70,12 @@ export async function listFromIndex(
       const name = bytes.toString("utf8", nameAt, nameEnd);
       listing += `${mode.toString(8)} ${hash} ${(flags >> 12) & 3}\t${name}\0`;
     }
-    // Entries are padded with one to eight zeros.
+    // Skip the entry and its padding of one to eight zeros.
     position += (nameEnd - at + 8) & ~7;
   }
 
-  // Extensions that may be ignored begin with a capital letter.
+  // Skip the extensions. Git may only ignore those that begin with a capital letter, so leave an index with any other
+  // to git.
   while (position + 8 <= end) {
     if (position + 8 > start + bytes.length) await showFrom(position);
     const at = position - start;

@@ -10,7 +10,7 @@ export interface ScanGitOptions {
   /** When the whole scan ends. A call that would start later isn't made. */
   deadline?: number;
   maxBytes?: number;
-  /** Git then treats all files as new. */
+  /** Whether git ignores the index. It then treats all files as new. */
   withoutIndex?: boolean;
 }
 

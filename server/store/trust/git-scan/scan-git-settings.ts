@@ -22,7 +22,7 @@ import { walkGitlinks } from "./walk-gitlinks.js";
 
 export const WHOLE_SCAN_MS = 10_000;
 
-/** Finds what git would run in a folder. Null if the folder is in no repository. Never throws. */
+/** Finds what git would run in a folder. Null if the folder is in no repository. Throws only if git isn't installed. */
 export async function scanGitSettings(folder: string): Promise<GitPart | null> {
   const deadline = Date.now() + WHOLE_SCAN_MS;
   const located = await locateRepository(folder, deadline);

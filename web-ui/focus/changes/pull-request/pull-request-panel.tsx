@@ -92,7 +92,7 @@ function CompareLink({ sessionId, base, branch }: CompareLinkProps) {
 }
 
 /**
- * The dialog isn't part of the panel, because the panel disappears with its tab and changes with each response from
+ * Opens the dialog outside of the panel, because the panel disappears with its tab and changes with each response from
  * GitHub.
  */
 function openPullRequest(sessionId: string, branch: string, base: string): Promise<void> {

@@ -5,13 +5,16 @@ import { type Exchange, localChatExchanges } from "./exchanges.js";
 import { HeadlessChatView } from "./headless-chat-view.js";
 import { ask, type Chat, chatKey, useQuestion } from "./questions.js";
 
-/** Polled, because only the server knows about questions that were asked before a reload or in another window. */
+/**
+ * How often a visible chat is reloaded. Only the server knows about questions that were asked before a reload or in
+ * another window.
+ */
 const POLL_MS = 5_000;
 
 interface ChildChatProps {
   sessionId: string;
   childId: string;
-  /** Hidden chats stay mounted, but aren't updated. */
+  /** Whether the chat is visible. Hidden chats stay mounted, but aren't updated. */
   isShown: boolean;
 }
 

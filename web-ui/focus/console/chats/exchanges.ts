@@ -4,7 +4,7 @@ export interface Exchange {
   q: string;
   a: string;
   error: boolean;
-  /** Set while the question has no answer yet. */
+  /** Whether the question is still waiting for its answer. */
   isAsked?: true;
 }
 

@@ -53,7 +53,7 @@ export function HeadlessChatView(props: HeadlessChatViewProps) {
         ref={list}
         // biome-ignore lint/a11y/noNoninteractiveTabindex: or nobody could scroll it by keyboard.
         tabIndex={0}
-        // With the reversed order, the list stays at its end while answers get their final height.
+        // The reversed order keeps the list scrolled to its end while answers get their final height.
         className="focus-inset flex min-h-0 flex-1 flex-col-reverse overflow-y-auto"
       >
         <div className="flex shrink-0 grow flex-col gap-3 p-3">

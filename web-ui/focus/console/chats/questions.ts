@@ -41,7 +41,7 @@ export async function ask(chat: Chat, text: string): Promise<void> {
   });
 }
 
-/** Shows a question in its chat at once, until `work` has sent it and has the answer. */
+/** Shows a question in its chat while `work` sends it and waits for the answer. */
 export async function showQuestion<T>(chat: Chat, text: string, work: () => Promise<T>): Promise<T> {
   const place = chatKey(chat);
   // If another question is being answered, this one appears as soon as the server lists it.

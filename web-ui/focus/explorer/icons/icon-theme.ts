@@ -11,7 +11,7 @@ import {
 } from "material-icon-theme/dist/material-icons.json";
 import { type IconChoice, type IconTable, resolveFileIcon } from "./resolve-file-icon.js";
 
-/** The pictures stay separate files, because they would make the script ten times as large. */
+/** The script only contains the addresses of the pictures, because the pictures would make it ten times as large. */
 const pictures = import.meta.glob<string>("../../../../node_modules/material-icon-theme/icons/*.svg", {
   eager: true,
   import: "default",

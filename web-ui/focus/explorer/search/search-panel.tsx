@@ -48,8 +48,8 @@ export function SearchPanel({ sessionId, onOpen, focusKey }: SearchPanelProps) {
     refetchOnWindowFocus: false,
     gcTime: 0,
     placeholderData: keepPreviousData,
-    // Not combined with other requests, and cancelled when it is no longer needed, so that the server stops searching
-    // too.
+    // Don't combine this with other requests, and cancel it when it is no longer needed, so that the server stops
+    // searching too.
     trpc: { ...largeAnswer, abortOnUnmount: true },
   });
   const failure = useReadFailure(search);

@@ -67,8 +67,8 @@ function Bookmark({ sessionId, bookmark, onOpen, onSend }: BookmarkProps) {
   const { id: bookmarkId, path, line, text, note } = bookmark;
   const place = `focus ${sessionId} bookmark ${bookmarkId}`;
   /**
-   * Whether the user has opened or closed the note. Null if they haven't done either: it is then open if it has unsaved
-   * text.
+   * Whether the user has opened the note. Null if they have neither opened nor closed it: it is then open if it has
+   * unsaved text.
    */
   const [chosenOpen, setEdited] = useState<boolean | null>(null);
   const isEdited = chosenOpen ?? hasUnsentText(place);

@@ -72,8 +72,8 @@ export function NoteForm({ sessionId, kind, note, onAdded }: NoteFormProps) {
           const isHere = isFocusFree() || !!form.current?.contains(document.activeElement);
           if (isChecklist && added) onAdded(added.id, isHere);
         } else if (draft.isChanged) {
-          // The server compares `began` with the stored note. An old note may have no title, and the form shows its
-          // first line instead.
+          // An old note may have no title, and the form shows its first line instead. Send the stored title, because
+          // the server compares `began` with the stored note.
           const before = note.title.trim() || !("title" in began) ? began : { ...began, title: note.title };
           const input = { sessionId, noteId: note.id, patch, began: before };
           keepSession(await server.focus.updateNote.mutate(input));

@@ -28,7 +28,7 @@ interface SavedPromptEditorProps {
 
 export function SavedPromptEditor({ session, editing, initial, onClose }: SavedPromptEditorProps) {
   const sessionId = session.id;
-  // The current prompt, because it may have been changed elsewhere since the editor opened.
+  // Use the current prompt, because it may have been changed elsewhere since the editor opened.
   const prompt = session.injections.find(({ id }) => id === editing?.id) ?? editing;
   const stored: PromptFields = {
     name: prompt?.name ?? initial?.name ?? "",

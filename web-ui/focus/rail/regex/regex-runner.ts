@@ -42,7 +42,10 @@ class RegexRunner {
   };
 }
 
-/** Returns the result for a pattern. The previous result stays until there is a new one. */
+/**
+ * Returns the latest result, even if it still belongs to the previous pattern. Null if there is no result yet, or if
+ * the pattern is empty.
+ */
 export function useRegexResult({
   pattern,
   flags,

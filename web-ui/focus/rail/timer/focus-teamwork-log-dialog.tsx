@@ -133,7 +133,7 @@ export function FocusTeamworkLogDialog(props: FocusTeamworkLogDialogProps) {
     void pageCache.focus.get.invalidate({ sessionId: session.id });
     void pageCache.focus.list.invalidate();
     if (offered.hasMore) {
-      // A task that was created for the first month is also used for the others.
+      // If a task was created for the first month, also use it for the later months.
       draft.change({ time: NOTHING_TYPED, place: { ...place, task: loggedOn ?? place.task } });
       await refreshOffer().catch(onClose);
       return setBusy(false);

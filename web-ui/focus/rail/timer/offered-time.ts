@@ -13,13 +13,13 @@ export interface OfferedTime extends MeasuredTime {
   unlogged: UnloggedTime;
   /** Whether later months have time for further entries. */
   hasMore: boolean;
-  /** Identifies the time entries and their current length. */
+  /** Changes when other time is offered. A duration that the user has typed then no longer counts. */
   offered: string;
 }
 
 /**
- * Returns the time of the earliest month that has any, because an entry has only one date, and clients are billed by
- * month.
+ * Returns the unlogged time of the earliest month that has any, because an entry has only one date, and clients are
+ * billed by month.
  */
 export function offeredTime({
   timeEntries,

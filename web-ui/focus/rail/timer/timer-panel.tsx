@@ -142,9 +142,7 @@ export function TimerPanel({ session, running }: TimerPanelProps) {
   );
 }
 
-/**
- * Returns the current time, once per second while the agent is running. Only the components that use it render again.
- */
+/** Returns the current time. While the agent is running, the component that uses this renders again every second. */
 function useNow(running: boolean): number {
   const [now, setNow] = useState(Date.now);
   useEffect(() => {

@@ -29,7 +29,7 @@ interface RestoreOptions {
   onSend: ((text: string) => void) | null;
 }
 
-/** Restores the folder to a recorded state. This continues even if the user leaves the page. */
+/** Asks the user, and then restores the folder to a recorded state. This continues even if the user leaves the page. */
 export async function restoreTurn(
   to: SnapshotRef,
   { sessionId, turns, onSend }: RestoreOptions,

@@ -214,7 +214,7 @@ it("loses no typed text, and never overwrites text that wasn't shown", async () 
     afterWrite = () => {};
     await buffer.applyDiskChange(false);
     const onDisk = disk.get("a");
-    // Others may replace what was saved, but nothing else.
+    // The typed text must be in the editor, or must have been saved before another program replaced the file.
     const isKept = [editor.text, ...saves].some((text) => text.includes(typed));
     const isToldOrShown = onDisk === editor.text || conflictOf(buffer) !== null || buffer.isDirty();
     expect([round, isKept, isToldOrShown]).toEqual([round, true, true]);

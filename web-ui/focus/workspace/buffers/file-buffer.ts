@@ -17,7 +17,8 @@ export interface TextBuffer extends Pick<TextFile, "hash" | "eol" | "readOnly"> 
   language: string | null;
   languageSource: DetectedLanguage["source"] | "override";
   /**
-   * Set if the file on disk isn't the version that the text is based on. The hash is null if the file no longer exists.
+   * The conflict, if the file on disk isn't the version that the text is based on. The hash is null if the file no
+   * longer exists.
    */
   conflict: { currentHash: string | null } | null;
   formatError: string | null;
@@ -31,7 +32,9 @@ export type BufferRecord =
 export interface BufferRules {
   files: FilePort;
   languageOf(path: string, text: string): Pick<TextBuffer, "language" | "languageSource">;
-  /** This and `saved` get the file's current path, even if it was renamed during the save. */
+  /**
+   * The sentence contains the file's current path, and `saved` gets it, even if the file was renamed during the save.
+   */
   tellFailure(sentence: string): void;
   saved(path: string): void;
 }
@@ -47,8 +50,8 @@ let lastId = 0;
 
 /**
  * An open file. Its text is in the editor. This class stores the version that was last on the disk, and compares it
- * with each save and each change from outside. Everything that reads or writes the file runs one after the other. A
- * rename only changes `path`.
+ * with each save and each change from outside. Saving, reloading and applying changes run one after the other. A rename
+ * only changes `path`.
  */
 export class FileBuffer<Editor extends TextHolder = EditorController> extends KeptState<{
   record: BufferRecord;
@@ -132,7 +135,7 @@ export class FileBuffer<Editor extends TextHolder = EditorController> extends Ke
     return content.slice(this.mark.length);
   }
 
-  /** Returns true if all text is on the disk. */
+  /** Saves unsaved text. Returns false if it could not be saved. */
   save(): Promise<boolean> {
     return this.inTurn(async () => {
       const { text } = this;
@@ -164,7 +167,7 @@ export class FileBuffer<Editor extends TextHolder = EditorController> extends Ke
       const file = { path, content: mark + sent, baseHash, eol: text.eol };
       const answer = await this.rules.files.write(file);
       const saved = answer.content === undefined ? sent : this.unmarked(answer.content);
-      // What the user has typed in the meantime stays, and still has to be saved.
+      // Don't replace what the user has typed in the meantime. It still has to be saved.
       if (editor.getValue() === sent) editor.applyExternal(saved, false, false);
       this.settle(editor, saved, {
         hash: answer.hash,
@@ -225,8 +228,8 @@ export class FileBuffer<Editor extends TextHolder = EditorController> extends Ke
   private take(file: ReadFile, byClaude: boolean): LineSummary | null {
     const { text, record } = this;
     if (!text) {
-      // The file was no text when it was last read. It may have been incomplete or missing then, and a picture needs
-      // its new hash, because its address contains the hash.
+      // The file wasn't a text when it was last read, perhaps because it was incomplete or missing. If it still isn't
+      // one, store the new record, because a picture's address contains its hash.
       if (file.kind === "text") void this.load();
       else if (!isSame(record, file)) this.change({ record: file });
       return null;

@@ -24,7 +24,7 @@ export interface LoadProfileForm {
   domains: string[];
   agentId: BrainLoadProfile["agent"]["agentId"];
   model: string;
-  /** Null for the whole organization. Missing until the user has chosen. */
+  /** The department that the facts are saved to. Null for the whole organization. Missing until the user has chosen. */
   saveTo?: string | null;
   backfillFrom: string;
   schedule: BrainLoadProfile["schedule"];

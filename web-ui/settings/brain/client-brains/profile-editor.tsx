@@ -71,7 +71,7 @@ export function LoadProfileEditor({ target, overview, onClose, onSaved }: LoadPr
   const chooseBrain = (slug: string) => {
     const brain = brains.find((other) => other.slug === slug);
     const linked = brain?.projects ?? [];
-    // Projects that were only chosen because of the previous client are removed.
+    // Remove the projects that were only chosen because of the previous client.
     const own = form.projects.filter((project) => !form.linked.includes(project));
     const chosen = { clientSlug: brain?.slug ?? "", clientName: brain?.name ?? "", linked };
     chooseProjects([...new Set([...own, ...linked])], chosen);
@@ -119,8 +119,8 @@ export function LoadProfileEditor({ target, overview, onClose, onSaved }: LoadPr
       const setup = await readLatestSetup();
       if (!setup) {
         setWork(null);
-        // The fields are enabled again in the next frame. Then move the focus to the first invalid one, which may be
-        // out of sight.
+        // Move the focus to the first invalid field, which may be out of sight. Wait for the next frame, because the
+        // fields are still disabled.
         requestAnimationFrame(() =>
           editor.current?.querySelector<HTMLElement>('[aria-invalid="true"]')?.focus(),
         );
@@ -150,7 +150,7 @@ export function LoadProfileEditor({ target, overview, onClose, onSaved }: LoadPr
     form.saveTo === null ? departments?.length === 0 : departments?.some(({ id }) => id === form.saveTo);
   const lacking = problems.length > 0 ? validateLoadProfile(form, agents, departments) : [];
   const ofFields: readonly string[] = Object.values(loadProblems);
-  // Problems that the user has fixed since the last attempt aren't shown any more.
+  // Don't show problems that the user has fixed since the last attempt.
   const left = problems.filter((problem) => !ofFields.includes(problem) || lacking.includes(problem));
   const errorAt = (...fields: (keyof typeof loadProblems)[]) =>
     fields.map((field) => loadProblems[field]).find((problem) => left.includes(problem));

@@ -23,7 +23,7 @@ import { RunFailures } from "./run-failures.js";
 import { runFactCounts } from "./run-texts.js";
 
 const POLL_MS = 5_000;
-/** Edits that the user leaves unsaved here can be continued in the brain log. */
+/** Where the user can continue edits that they leave unsaved here. */
 const BRAIN_LOG = {
   name: `${settingsPlaces.brain.label} → ${settingsPlaces.brain.tabs.brainLog}`,
   open: () => openSettingsPlace({ section: "brain", tab: "brainLog" }),

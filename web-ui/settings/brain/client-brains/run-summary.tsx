@@ -25,7 +25,7 @@ interface LoadRunSummaryProps {
   runs: readonly BrainRun[];
   runError: string | undefined;
   departmentName: string;
-  /** The setup was saved for another organization, so it loads nothing here. */
+  /** Whether the setup was saved for another organization. It then loads nothing here. */
   isForeign: boolean;
   launch: Launch | undefined;
   /** Whether a run is active. It may have been started by the schedule or in another window. */
@@ -60,7 +60,7 @@ export function LoadRunSummary(props: LoadRunSummaryProps) {
         ? false
         : POLL_MS,
   });
-  // After a restart, the server no longer knows the run.
+  // Whether the server no longer knows the run, because it was restarted.
   const isLost = refusalCode(query.error) === "NOT_FOUND";
   const job = isLost ? undefined : query.data;
   const isOver = !!jobId && (isLost || (job !== undefined && job.status !== "running"));

@@ -2,7 +2,7 @@ import type { BrainLoadCounts, BrainRun, RunDetail } from "../../../../common/re
 import { dayTimeText } from "../../../shell/dates.js";
 import { brainActionLabels } from "../labels.js";
 
-/** For example "Mar 4, 06:00 · 12 sent · 3 created". */
+/** Describes a run in a line such as "Mar 4, 06:00 · 12 sent · 3 created". */
 export function runLine({ startedAt, status, counts }: BrainRun): string {
   const facts = [
     `${counts?.sentToLlm ?? 0} sent`,

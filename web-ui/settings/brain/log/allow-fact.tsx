@@ -94,7 +94,7 @@ interface OffPageAllowAnswersProps {
   onOpen: (entryId: string) => void;
 }
 
-/** Shows the results for facts that are no longer on this page after a refresh. */
+/** Shows the results of "Allow" for facts that are no longer on this page after a refresh. */
 export function OffPageAllowAnswers({ allows, facts, onOpen }: OffPageAllowAnswersProps) {
   const answers = [...(allows?.answers ?? [])].filter(([id]) => !facts.some((fact) => fact.id === id));
   if (answers.length === 0) return null;

@@ -148,7 +148,7 @@ export function BrainLogEntriesTab() {
           onNext={pages.goNext}
           onBack={pages.goBack}
         />
-        {/* Also covers the padding that the dialog has below its content. */}
+        {/* This bar stays at the bottom, and also covers the padding that the dialog has below its content. */}
         <div className="sticky -bottom-4 flex flex-wrap items-center gap-3 border-t border-hairline bg-surface-1 py-2.5">
           {selected.length >= MAX_SELECTED && (
             <span className="text-muted">At most 50 entries at a time.</span>

@@ -66,7 +66,7 @@ export function BrainLogEntryDetail({ id, onClose, onGone, onErase }: BrainLogEn
 interface BrainLogEntryPageProps {
   entry: BrainLogEntry;
   events: readonly BrainLogEvent[];
-  /** Reading the entry again failed, so it can't be changed here. */
+  /** Whether reading the entry again has failed. It then can't be changed here, because it may be out of date. */
   isOutdated: boolean;
   onOpen: (id: string) => void;
   onGone: (ids: string[]) => void;

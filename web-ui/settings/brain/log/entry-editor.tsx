@@ -80,7 +80,7 @@ export function EntryEditor(props: EntryEditorProps) {
   const draft = useEntryDraft(id, stored);
   const { title, body } = draft.value;
   const isShown = useIsShown();
-  // A project's list also contains entries that have only a title.
+  // In a project's list, the text may be empty, because some entries there have only a title.
   const isComplete = title.trim() !== "" && (place !== null || body.trim() !== "");
   const save = async () => {
     onBusy(true);

@@ -91,7 +91,7 @@ export function BrainLogPager({ page, shown, total, next, onNext, onBack }: Brai
     lastPage.current = page;
   }, [page]);
   const leaveEmpty = useEffectEvent(onBack);
-  // All entries on this page were removed.
+  // Go back to the previous page if all entries on this one were removed.
   const isEmptied = page > 0 && shown === 0;
   useEffect(() => {
     if (isEmptied) leaveEmpty();

@@ -23,13 +23,13 @@ export function removalResultText(isErased: boolean, count: number, canReturn: n
   return `The text of ${entries} is erased.${returning}`;
 }
 
-/** Used if the result of the first attempt is unknown, and the entries no longer exist on the next one. */
+/** Used if the result of the first attempt is unknown, and the next attempt no longer finds the entries. */
 export const goneSentence = (count: number) =>
   count === 1
     ? "The entry is no longer in the brain."
     : `${count.toLocaleString()} entries are no longer in the brain.`;
 
-/** `bare` is the number of entries that didn't come from an email or document. */
+/** Says which emails and documents an erasure blocks. `bare` is the number of entries that came from neither. */
 export function sourceSentence(count: number, bare: number): string {
   if (bare === 0) return `${count === 1 ? "Its" : "Their"} emails and documents are always blocked.`;
   if (count === 1)

@@ -93,7 +93,7 @@ export function EraseEntryDialog({ entry, onClose, onErase, onErased, onFailed }
       const answer = await server.brainLog.erase.mutate({ id: entry.id, confirm: "erase" }, longCall);
       onErased(removalResultText(true, 1, answer?.canReturn ? 1 : 0));
     } catch (error) {
-      // The previous attempt may have erased the entry.
+      // If the entry no longer exists, a previous attempt with an unknown result has erased it.
       if (refusalCode(error) === "NOT_FOUND" && failure?.isUnknown) onErased(goneSentence(1));
       else setFailure({ text: mutationErrorText(error), isUnknown: isOutcomeUnknown(error) });
     }
@@ -139,7 +139,7 @@ interface UnblockSourceControlProps extends ActionEvents {
   source: BlockedSource;
 }
 
-/** Lets an email or document be loaded again. */
+/** Lets the user unblock an email or document, so that it can be loaded again. */
 export function UnblockSourceControl({ source, onBegin, onDone, onFailed }: UnblockSourceControlProps) {
   const { client, key, kind, entry, canModify } = source;
   const [isBusy, setBusy] = useState(false);

@@ -37,8 +37,8 @@ interface RemovalEvents {
 }
 
 /**
- * Removes entries, one request after the other. If the connection fails, the cloud may have removed an entry anyway.
- * The user can try again, and the entry counts as removed if it no longer exists.
+ * Returns `send`, which removes entries, and the results. If the connection fails, the cloud may have removed an entry
+ * anyway. So the user can try again, and the entry counts as removed if it no longer exists.
  */
 export function useEntryRemoval({ titleOf, onGone, onDone }: RemovalEvents): EntryRemoval {
   const [busy, setBusy] = useState(false);
@@ -75,7 +75,8 @@ export function useEntryRemoval({ titleOf, onGone, onDone }: RemovalEvents): Ent
       }
     }
     setBusy(false);
-    // Don't wait for the lists. It may take seconds, and by then the user may have opened another entry.
+    // Don't wait until the lists are loaded again. That may take seconds, and by then the user may have opened another
+    // entry.
     void invalidateBrainViews({ isErased: isErase });
     if (went.length > 0) onGone(went.map(({ id }) => id));
     if (went.length + left.length === 0) return;

@@ -15,7 +15,7 @@ type Overview = RpcOutputs["brain"]["projects"];
 export type BrainProjectRow = Overview["projects"][number];
 export type ClientBrainRow = NonNullable<Overview["clientBrains"]>[number];
 
-/** Reads both lists again that show which client a project belongs to. */
+/** Reloads the two lists that show which client a project belongs to. */
 export async function refreshLinks(): Promise<void> {
   await Promise.all([pageCache.brain.projects.invalidate(), pageCache.brainLoad.list.invalidate()]);
 }

@@ -11,7 +11,10 @@ import { boardSyncNotice } from "./sync-texts.js";
 const failed = (what: string) => (error: unknown) =>
   showToast(`${what} failed: ${errorSentence(error)}`, "error");
 
-/** Moves a project's board into the team cloud or back. Asks first if the user may not intend it. */
+/**
+ * Returns the actions that move a project's board into the team cloud, disconnect it on this machine, or remove it for
+ * everyone.
+ */
 export function useCloudMoves({ id, name }: ProjectRecord) {
   const cache = rpc.useUtils();
   const refresh = () => Promise.all([cache.project.invalidate(), cache.board.invalidate()]);

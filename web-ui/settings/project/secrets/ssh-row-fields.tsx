@@ -14,7 +14,7 @@ interface SshRowFieldsProps {
   onChange: (change: Partial<SshRow>) => void;
   onRemove: () => void;
   test: SshTest | undefined;
-  /** Undefined if the target isn't saved as it is shown here. */
+  /** Tests the target. Undefined while there are unsaved changes, because the server tests the saved target. */
   onTest: (() => void) | undefined;
 }
 

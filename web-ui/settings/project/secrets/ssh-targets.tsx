@@ -100,7 +100,10 @@ function SshTargets({ projectId, stored }: SshTargetsProps) {
   );
 }
 
-/** Ignores incomplete rows. They are never saved, and must not prevent the user from testing the others. */
+/**
+ * Whether both lists have the same complete rows. Incomplete rows are never saved, and must not prevent the user from
+ * testing the others.
+ */
 function isSameList(some: readonly SshRow[], others: readonly SshRow[]): boolean {
   return JSON.stringify(sshEntriesOf(some)) === JSON.stringify(sshEntriesOf(others));
 }

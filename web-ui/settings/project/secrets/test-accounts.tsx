@@ -58,7 +58,7 @@ function TestAccounts({ projectId, stored }: TestAccountsProps) {
       const fault = accountFault(whole.value.rows);
       if (fault) throw new Error(fault);
       const entries = whole.value.rows.map(accountEntryOf);
-      // The server compares accounts without their passwords.
+      // Leave out the passwords, because the server compares accounts without them.
       const began = whole.began.rows.map((row) => accountEntryOf({ ...row, password: "" }));
       await changeSecrets(server.secrets.updateTestAccounts.mutate({ slug: projectId, entries, began }));
     });

@@ -41,6 +41,6 @@ it.each([
 ])("decides whether a refusal is outdated %s", (_, message, branch, changedFiles, expected) => {
   const refusal = branchSwitchFailure(message, "fix");
   expect(isNoticeOutdated({ ...refusal, refusedOn: "main" }, { branch, changedFiles })).toBe(expected);
-  // Without `refusedOn`, the status may have been read before the refusal.
+  // Without `refusedOn`, the notice stays, because the status may have been read before the refusal.
   expect(isNoticeOutdated(refusal, { branch, changedFiles })).toBe(false);
 });

@@ -1,9 +1,9 @@
 import { taskIdFromLabel } from "../../../../common/worktree-label.js";
 
-/** The notice that the bar shows after a switch of branch. */
+/** The notice that the bar shows after the user has tried to switch the branch. */
 export interface BranchNotice {
   message: string;
-  /** Set if the branch was switched. The notice then only says where the changes are. */
+  /** Whether the branch was switched. The notice then only says where the user's changes were stashed. */
   isSwitched?: true;
   /** The card whose worktree has the requested branch checked out. */
   heldByTask?: string;
@@ -34,7 +34,7 @@ export function isNoticeOutdated(
 const HELD = /already used by worktree at '([^']*)'/;
 const IN_THE_WAY =
   /your local changes to the following files would be overwritten|untracked working tree files would be overwritten/i;
-/** Worktrees that users created by hand have other names. */
+/** Recognizes the worktree of a card by its name. Worktrees that users created by hand have other names. */
 const CARD_ID = /^[0-9a-f]{5,}$/i;
 
 export function branchSwitchFailure(message: string, branch: string): BranchNotice {

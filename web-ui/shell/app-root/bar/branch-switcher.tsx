@@ -19,7 +19,7 @@ interface BranchSwitcherProps {
   /** Also called if the user selects the current branch. */
   onSelect: (name: string) => void;
   disabled: boolean;
-  /** The button that opens the list. It gets the focus when the focused element disappears. */
+  /** The button that opens the list. The caller can focus it when the notice about a switch disappears. */
   button: RefObject<HTMLButtonElement | null>;
   className?: string;
 }

@@ -12,7 +12,10 @@ export interface DependencyBannerState {
   installable: readonly string[];
 }
 
-/** Null while the tools are being checked, if there is no problem, or if the user dismissed the banner. */
+/**
+ * Returns what the banner about missing tools shows. Null while the tools are being checked, if there is no problem, or
+ * if the user dismissed the banner.
+ */
 export function dependencyBannerState(
   status: DependencyStatus | undefined,
   dismissed: string | null,

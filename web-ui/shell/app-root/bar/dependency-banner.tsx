@@ -65,7 +65,7 @@ export function DependencyBanner() {
       <div className="flex flex-wrap items-center justify-end gap-x-1">
         <h2
           className={classNames(
-            // In a narrow window, all buttons move below the text together.
+            // With this width, all buttons move below the text together in a narrow window.
             "min-w-[min(15rem,100%)] flex-1 font-semibold",
             isBlocked ? "text-blocked-badge" : "text-warn-badge",
           )}
@@ -142,7 +142,7 @@ function useCheckOnReturn(isWanted: boolean, onDone: () => void): void {
       void runOnceAtATime("check tools", () =>
         server.dependencies.recheck.mutate(undefined, { context }),
       ).then(done, () => {
-        // No notice here. If the user presses "Check again", they see the error.
+        // Don't report this error, because the user didn't ask for the check. They see it if they press "Check again".
       });
     window.addEventListener("focus", check);
     return () => window.removeEventListener("focus", check);

@@ -8,7 +8,7 @@ export interface NavEntry {
   label: string;
   title: string;
   placement: NavPlacement;
-  /** Only set for entries that switch the mode. Then it equals the `key`. */
+  /** The mode that the entry switches to. Missing for entries that open something else. */
   mode?: AppMode;
 }
 
@@ -31,7 +31,8 @@ export function navEntries(
 }
 
 /**
- * Returns the key of the current screen's entry. Some areas belong to the mode of the boards, but have their own entry.
+ * Returns the key of the current screen's entry. Looks for the area first, because areas such as the inbox belong to
+ * the mode "dev", but have their own entry.
  */
 export function currentEntry(entries: readonly NavEntry[], mode: AppMode, area: string | null): string {
   return entries.find(({ key }) => key === area)?.key ?? mode;

@@ -13,7 +13,10 @@ const UNCHANGED: NavLayout = {};
 let known: { text: string | null; layout: NavLayout } = { text: null, layout: UNCHANGED };
 const listeners = new Listeners();
 
-/** Returns the same object until the stored text changes. */
+/**
+ * Returns the same object until the stored text changes, otherwise `useSyncExternalStore` would make React render
+ * endlessly.
+ */
 export function readNavLayout(): NavLayout {
   const text = readStored(KEY);
   if (text !== known.text) known = { text, layout: parse(text) };

@@ -4,12 +4,15 @@ import { useAction } from "../../../kit/use-action.js";
 
 const FRESH_MS = 60_000;
 
-/** Selects the organization whose connections the features use. Hidden if there are no organizations to choose from. */
+/**
+ * Lets the user select the organization whose connections Plenara's features use. Hidden if there are no organizations
+ * to choose from.
+ */
 export function OrganizationPicker() {
   const cache = rpc.useUtils();
   const { data } = rpc.organizations.list.useQuery(undefined, { ...cloudRead, staleTime: FRESH_MS });
   const choose = useAction(rpc.organizations.use, {
-    // All data on the page now belongs to another organization.
+    // Load everything again, because all data on the page belongs to the previous organization.
     onDone: () => cache.invalidate(),
     failureKey: "organization",
   });

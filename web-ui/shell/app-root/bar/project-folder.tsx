@@ -10,7 +10,7 @@ import { useBranchSwitch } from "./use-branch-switch.js";
 
 interface ProjectFolderProps {
   slug: string;
-  /** Empty for a browse-only project. */
+  /** Empty for a project that the user only browses, because it has no folder. */
   repoPath: string;
   onOpenTask: (taskId: string) => void;
 }
@@ -26,7 +26,7 @@ const growth = {
   path: "max-w-max flex-[100_1_0px]",
 };
 
-/** Shows the folder and branch that the user works in, as items of the bar. */
+/** Shows the project's folder, its branch and how much has changed in it, as items of the bar. */
 export function ProjectFolder({ slug, repoPath, onOpenTask }: ProjectFolderProps) {
   const { branches, readBranches, status, notice, isBusy, clearNotice, switchTo, stashAndSwitch } =
     useBranchSwitch(slug);
@@ -107,7 +107,7 @@ function ChangeSummary({ changes, className }: ChangeSummaryProps) {
     <span
       className={classNames(
         "digits shrink-0 text-label text-muted",
-        // Leaves room for the organization picker.
+        // In a short bar, hidden if there is an organization picker, which needs the space.
         "group-has-[select]/bar:@max-md:hidden",
         className,
       )}

@@ -5,7 +5,7 @@ type KnownStates = ReadonlyMap<string, string>;
 
 const ICON = "/favicon.ico";
 
-/** If the title has to be loaded first, the notification waits for it. */
+/** Returns a card's title. If the title has to be loaded first, the notification waits for it. */
 type TitleOf = (taskId: string) => string | Promise<string>;
 
 /**
@@ -50,7 +50,7 @@ function notify(title: string, body: string, open: () => void): void {
       open();
     };
   } catch {
-    // Browsers on phones have this constructor, but it throws.
+    // Browsers on phones have this constructor, but it throws. Their users get no notifications.
   }
 }
 

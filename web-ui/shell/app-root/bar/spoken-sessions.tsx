@@ -4,7 +4,10 @@ import type { ProjectCards } from "../../project-records.js";
 import type { ActiveSession } from "../../sessions/session-snapshot.js";
 import type { SessionStates } from "../frame.js";
 
-/** Long enough for a screen reader to read the text, and short enough that users don't find old news there later. */
+/**
+ * How long an announcement stays in the page. Screen readers need some time to read it, but users mustn't come across
+ * old news later.
+ */
 const STAYS_MS = 2000;
 
 const news: Partial<Record<string, string>> = {
@@ -32,17 +35,17 @@ interface SpokenSessionsProps {
   project: string | null;
   sessions: SessionStates | undefined;
   cards: ProjectCards;
-  /** Not announced, because the card's own screen shows what its agent does. */
+  /** The id of the open card. Its agent isn't announced, because the card's own screen shows what the agent does. */
   openCard: string | null;
 }
 
-/** Announces to users of screen readers what others see on the board. */
+/** Tells screen readers when an agent starts, needs input, is ready for review or has failed. */
 export function SpokenSessions({ project, sessions, cards, openCard }: SpokenSessionsProps) {
   const [text, setText] = useState("");
   const known = useRef<{ project: string | null; sessions: SessionStates } | null>(null);
   const look = useEffectEvent((now: SessionStates, titles: ReadonlyMap<string, string>) => {
     const last = known.current;
-    // A new card may be in this list before its title is loaded. It is announced once it has a title.
+    // A new card may have a session before its title is loaded. It is announced once it has a title.
     const named = Object.entries(now).filter(([taskId]) => titles.has(taskId));
     known.current = { project, sessions: Object.fromEntries(named) };
     if (last?.project !== project) return;
@@ -53,8 +56,8 @@ export function SpokenSessions({ project, sessions, cards, openCard }: SpokenSes
   useEffect(() => {
     if (sessions && cards) look(sessions, new Map(cards.map(({ id, title }) => [id, title])));
   }, [sessions, cards]);
-  // Also announces agents elsewhere that wait for an answer: sessions in Focus and cards of other projects. Reads what
-  // the bar already polls.
+  // Also announces agents elsewhere that wait for an answer: sessions in Focus and cards of other projects. Doesn't
+  // poll them itself, because the bar already does.
   const anywhere = rpc.project.activeSessions.useQuery(undefined, { enabled: false }).data;
   const asked = useRef<ReadonlySet<string> | null>(null);
   const lookElsewhere = useEffectEvent((asking: readonly ActiveSession[]) => {

@@ -33,7 +33,7 @@ export function usageGauges({ rows, fetchedAt }: UsageSnapshot, now: number): Us
   }));
 }
 
-/** `since` is when the figure was read. Null if that was recently. */
+/** `since` is when the figure was read. Null if that was recently, in which case the title doesn't mention it. */
 export function usageGaugeTitle(
   label: string,
   { utilization, resetsAt }: Pick<UsageRow, "utilization" | "resetsAt">,
@@ -45,7 +45,7 @@ export function usageGaugeTitle(
   return `${title}. Last read ${timeText(since)}, the usage endpoint has not answered since`;
 }
 
-/** Uses the service's rating if there is one, otherwise the percentage. */
+/** Returns the colour for a figure. Uses the service's rating if there is one, otherwise the percentage. */
 export function usageTone(
   utilization: number,
   severity: UsageRow["severity"],

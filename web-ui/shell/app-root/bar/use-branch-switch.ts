@@ -21,7 +21,8 @@ export function useBranchSwitch(slug: string | null) {
   const [notice, setNotice] = useState<BranchNotice | null>(null);
   if (notice && status && isNoticeOutdated(notice, status)) setNotice(null);
 
-  // If the branch was switched in a terminal, the status shows it first, because it is read more often than the list.
+  // Load the list of branches again if the status has another branch. This happens after a switch in a terminal,
+  // because the status is read more often.
   const actual = status?.branch;
   const listed = list.data?.checkedOut;
   useEffect(() => {

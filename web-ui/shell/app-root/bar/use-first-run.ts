@@ -9,13 +9,13 @@ const CONFIG_POLL_MS = 30_000;
 let wasOffered = false;
 
 /**
- * Opens the first steps for a user who has no projects yet, if `mayOpen` allows it. Returns false if the team cloud
- * isn't the team platform.
+ * Opens the first steps for a user who has no projects yet and hasn't dismissed them, if `mayOpen` allows it. Returns
+ * false if the team cloud isn't the team platform.
  */
 export function useFirstRun(mayOpen: boolean, onGetStarted: () => void): boolean {
   const projects = rpc.project.list.useQuery().data;
   const config = rpc.config.get.useQuery(undefined, {
-    // Polls until there is a token, because the user may sign in elsewhere.
+    // Polls until there is a token, because the user may sign in outside of this page.
     refetchInterval: ({ state }) => (state.data?.mintedTokens.brain ? false : CONFIG_POLL_MS),
   }).data;
   const { data: me, isPending } = useWhoami();
@@ -32,7 +32,7 @@ export function useFirstRun(mayOpen: boolean, onGetStarted: () => void): boolean
   useEffect(() => {
     if (!isWanted || wasOffered) return;
     let isCurrent = true;
-    // The cached list may be older than the user's first project.
+    // Load the list again, because the cached one may be older than the user's first project.
     const now = pageCache.project.list.fetch(undefined, { staleTime: 0 });
     now.then(
       ({ length }) => {

@@ -24,12 +24,12 @@ const groups: readonly (readonly [Entry["group"], string])[] = [
 
 interface FolderTrustDialogProps {
   folder: string;
-  /** Whether an action was refused because of this folder. The user may want to repeat it. */
+  /** Whether an action was refused because of this folder. The user is then told to run it again. */
   refused?: boolean;
   onClose: () => void;
 }
 
-/** Lists what a folder would run, and stores that the user allows exactly that. */
+/** Lists what a folder would run, and lets the user allow exactly that. */
 export function FolderTrustDialog({ folder, refused = false, onClose }: FolderTrustDialogProps) {
   const cache = rpc.useUtils();
   const isShown = useIsShown();

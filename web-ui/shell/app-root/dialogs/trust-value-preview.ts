@@ -2,7 +2,7 @@ const MAX_LENGTH = 80;
 
 export interface TrustValuePreview {
   preview: string;
-  /** The number of other lines. */
+  /** The number of lines besides the previewed one. */
   extra: number;
   /** Whether the preview leaves something out. */
   showAll: boolean;

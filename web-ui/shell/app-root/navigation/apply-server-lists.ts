@@ -55,8 +55,8 @@ export function applyServerLists(
 }
 
 /**
- * Replaces the page's first mode if it is switched off. Later the user stays on a screen that is switched off until
- * they leave it, so that they don't lose what they typed.
+ * If the screen with which the page opened is switched off, switches to the first available one. A screen that is
+ * switched off later stays open until the user leaves it, so that they don't lose what they typed.
  */
 function withAllowedMode(at: Navigation, features: ServerLists["features"]): Navigation {
   if (!features || at.isModeJudged || at.area !== "tasks") return at;

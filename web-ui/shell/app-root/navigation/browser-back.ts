@@ -48,7 +48,8 @@ export function useBrowserBack(): void {
     for (const press of ["click", "keydown"])
       window.addEventListener(press, addEntry, { capture: true, signal });
     window.addEventListener("popstate", follow, { signal });
-    // The browser may show this page again from its back/forward cache, at another history entry.
+    // The browser may show this page again from its back/forward cache, at another history entry. So read the number
+    // again.
     window.addEventListener("pageshow", () => syncEntryNumber(BASE), { signal });
     return () => listeners.abort();
   }, []);

@@ -11,7 +11,7 @@ export type SubView = "board" | "git" | "memory" | "scope";
 export interface CardRequest {
   slug: string;
   cardId: string;
-  /** Searches the board for the card instead of opening it. */
+  /** Whether to search the board for the card instead of opening it. */
   search: boolean;
 }
 
@@ -19,7 +19,10 @@ export interface CardRequest {
 export interface AwaitedProject {
   id: string;
   scope: boolean;
-  /** The project that was active when the new one was added. If another one is active now, the user has moved on. */
+  /**
+   * The project that was active when the new one was added. If another one is active now, the page doesn't switch to
+   * the new project.
+   */
   from: string | null;
 }
 
@@ -35,7 +38,7 @@ export interface Navigation {
   card: string | null;
   subView: SubView;
   scopeTab: ScopeTab | null;
-  /** The branch that the Git screen should open. Null for the current one. */
+  /** The branch that the Git screen should open. Null for the branch that is checked out. */
   gitBranch: string | null;
   area: Area;
   isTerminalOpen: boolean;
@@ -56,8 +59,7 @@ export interface Navigation {
 }
 
 /**
- * Resets the area, because each mode starts with all projects. Closes the settings, otherwise they would open again
- * when the user returns.
+ * Resets the area and closes the settings, otherwise both would open again when the user returns to the project board.
  */
 export function switchMode(at: Navigation, mode: AppMode): Navigation {
   return { ...at, area: "tasks", mode, settings: null, isModeSettingsOpen: false };
@@ -71,7 +73,10 @@ export function showAllProjects(at: Navigation): Navigation {
   return { ...at, project: null, card: null, activeTerminal: null, subView: "board" };
 }
 
-/** Selects a project in the sidebar. If a card was open, opens `workingCard` of the new project instead. */
+/**
+ * Selects a project in the sidebar. If a card was open, opens `workingCard` of the new project instead, if there is
+ * one.
+ */
 export function selectProject(at: Navigation, project: string, workingCard: string | null): Navigation {
   if (at.project === project) return at;
   const card = at.card === null ? null : workingCard;

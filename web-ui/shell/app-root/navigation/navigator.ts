@@ -10,10 +10,10 @@ type Change = (step: (at: Navigation) => Navigation) => void;
 
 export type Navigator = ReturnType<typeof createNavigator>;
 
-/** False in Safari, where the page jumps if selecting a terminal also expands the panel. */
+/** Whether selecting a terminal also expands the panel. Not in Safari, where the page would jump. */
 const mayUnfoldTerminal = !isCompatibilityMode();
 
-/** Creates the functions with which the frame and the screens navigate. */
+/** Creates the functions with which the sidebar, the bar and the screens navigate. */
 export function createNavigator(change: Change) {
   const set = (part: Partial<Navigation>) => change((at) => ({ ...at, ...part }));
 
@@ -29,7 +29,8 @@ export function createNavigator(change: Change) {
     openAreaGuarded: (area: Area) => void guarded((at) => steps.openArea(at, area)),
     showArea: (area: Area) => set({ area }),
 
-    // Called from the board's own bar, where no editor can be open. So these don't ask about unsaved changes.
+    // The board's own bar calls the following functions. They don't ask about unsaved changes, because no editor can be
+    // open next to that bar.
     switchToVoxbury: () => change((at) => steps.switchMode(at, "dev")),
     switchToCoworker: () => set({ mode: "coworker" }),
     switchToFocus: () => set({ mode: "focus" }),
@@ -59,13 +60,13 @@ export function createNavigator(change: Change) {
     toggleMemory: () => change((at) => steps.toggleSubView(at, "memory")),
     toggleScope: () => change((at) => steps.toggleSubView(at, "scope")),
 
-    /** The panel only expands if the user clicked. */
+    /** If `isAutomatic` is set, a collapsed panel stays collapsed, because the user didn't ask for the terminal. */
     selectTerminal: (taskId: string, isAutomatic = false) =>
       change((at) => steps.selectTerminal(at, taskId, mayUnfoldTerminal && !isAutomatic)),
     showTerminalOf: (project: string, taskId: string) => {
       change((at) => steps.showTerminalOf(at, project, taskId, mayUnfoldTerminal));
-      // A terminal that appears together with its board doesn't take the focus by itself. Here the user asked for the
-      // terminal.
+      // Focus the terminal, because the user asked for it. A terminal that appears together with its board doesn't take
+      // the focus by itself.
       focusTerminalSoon(taskId);
     },
     toggleTerminal: () => change((at) => ({ ...at, isTerminalOpen: !at.isTerminalOpen })),
@@ -83,7 +84,9 @@ export function createNavigator(change: Change) {
     requestNewCard: (slug: string, initialValues: object) =>
       void guarded((at) => steps.requestNewCard(at, { slug, initialValues, n: Date.now() })),
     forgetNewCard: () => set({ newCard: null }),
-    /** A search applies only once: when the user returns from a card, the board shows all cards again. */
+    /**
+     * Ends a search. It applies only once, so that the board shows all cards again when the user returns from a card.
+     */
     forgetSearch: (search: BoardSearchRequest) =>
       change((at) => (at.search === search ? { ...at, search: null } : at)),
 

@@ -6,7 +6,7 @@ import { isSettingsShortcut } from "../../shortcuts.js";
 import { onWindowEvent, openStudioDesign, studioDesignFromHash } from "../../window-events.js";
 import type { Navigator } from "./navigator.js";
 
-/** Opens the screen that an event of another screen or a link to a design asks for. */
+/** Opens another screen if a window event or a link to a design asks for it. */
 export function useWindowEvents(go: Navigator, features: readonly PageFeature[] | undefined): void {
   // If the screen is switched off, the user stays where they are, and a notice says why.
   const enter = useEffectEvent((mode: AppMode, open: () => void) => {

@@ -6,7 +6,7 @@ import type { Group } from "./records.js";
 interface BreadcrumbProps {
   current: string;
   groups: readonly Group[];
-  /** Null for the top level. */
+  /** Called with the id of a group, or with null for the top level. */
   onOpen: (id: string | null) => void;
 }
 

@@ -44,7 +44,7 @@ export function ExpandedSidebar(props: ExpandedSidebarProps) {
   const query = view.search.trim().toLowerCase();
   const isSearch = query !== "";
   const isTree = view.isTree && !isSearch;
-  // The group may have been deleted in another window.
+  // Show the top level if the open group was deleted in another window.
   const level = all.groups.some(({ id }) => id === view.level) ? view.level : null;
   const shown = isSearch ? searchAll(query, all) : levelOf(level, all);
   const isEmpty = shown.groups.length + shown.projects.length === 0;

@@ -15,7 +15,7 @@ interface FlatListProps {
   shown: Level<Group, Project>;
   /** The group whose content is shown. Null at the top level and during a search. */
   current: string | null;
-  /** Search results come from many levels, so they can't be reordered. */
+  /** Whether the list shows search results. They can't be reordered, because they come from many levels. */
   isSearch: boolean;
   notesOf: (project: Project) => ProjectNotes;
   activeProject: string | null;
@@ -26,7 +26,7 @@ interface FlatListProps {
   projectMenu: (project: Project) => MenuItem[];
 }
 
-/** Shows one level at a time, or the search results. */
+/** Shows the groups and projects of a single level, or the search results. */
 export function FlatList(props: FlatListProps) {
   const { shown, current, isSearch, notesOf, activeProject } = props;
   return (

@@ -36,7 +36,10 @@ export function levelOf<G extends Placed, P extends Placed>(
   };
 }
 
-/** Items whose group no longer exists would be shown nowhere, so they come last at the top level. */
+/**
+ * Returns the sorted items of a level. The top level ends with the items whose group no longer exists, because they
+ * would be shown nowhere else.
+ */
 function placedIn<Item extends Placed>(
   parent: string | null,
   items: readonly Item[],
@@ -82,7 +85,7 @@ export function pathTo<G extends Placed>(id: string | null, groups: readonly G[]
   return path;
 }
 
-/** Returns the ids of a group and of everything below it. The group can't be moved to any of them. */
+/** Returns the ids of a group and of all groups below it. The group can't be moved into any of them. */
 export function withSubgroups(id: string, groups: readonly Placed[]): Set<string> {
   const found = new Set([id]);
   // This loop also visits the items that it adds to the set.

@@ -9,7 +9,7 @@ interface MoveToGroupDialogProps {
   folders: readonly Group[];
   /** The groups that can't be chosen. */
   excludedIds: ReadonlySet<string>;
-  /** Null for the top level. */
+  /** Called with the id of a group, or with null for the top level. */
   onPick: (groupId: string | null) => void;
   onClose: () => void;
 }
@@ -20,7 +20,8 @@ export function MoveToGroupDialog({ title, folders, excludedIds, onPick, onClose
     .map(({ id }) => ({ id, path: pathText(id, folders) }))
     .sort((a, b) => a.path.localeCompare(b.path));
   return (
-    // Unlike other dialogs, this one has nothing to lose, so a click outside closes it.
+    // Unlike other dialogs, this one closes on a click outside, because the user hasn't typed anything that could be
+    // lost.
     // biome-ignore lint/a11y/noStaticElementInteractions: Escape and the close button do the same.
     <div className="contents" onMouseDown={(event) => isBeside(event.target) && onClose()}>
       <Modal open size="sm" title={title} onClose={onClose} className="max-h-[70vh]!">

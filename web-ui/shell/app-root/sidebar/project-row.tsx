@@ -90,7 +90,7 @@ export function CloudMark({ isMine }: { isMine: boolean }) {
   );
 }
 
-/** Next to the name, so that the row doesn't grow when an agent asks something. */
+/** This badge is next to the name, so that the row doesn't grow when an agent asks something. */
 export function NeedsInput() {
   return (
     <Badge tone={NEEDS_INPUT.tone} className="px-1.5! py-0! font-medium!">

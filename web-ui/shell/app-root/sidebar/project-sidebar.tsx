@@ -12,7 +12,7 @@ import { useSidebarView } from "./sidebar-view.js";
 
 const COLLAPSED_KEY = "vintrel:sidebarCollapsed";
 
-/** In a narrower window, the board has no room next to the sidebar. */
+/** In a narrower window, the sidebar is collapsed, because the board has no room next to it. */
 const MIN_WINDOW_PX = 768;
 
 const SHORTCUT = `(${commandKey()}+\\)`;
@@ -21,7 +21,7 @@ const SHORTCUT = `(${commandKey()}+\\)`;
 export function ProjectSidebar(props: ProjectSidebarProps) {
   const { isCollapsed, toggle, makeRoom, root } = useCollapse();
   const lists = useProjectLists();
-  // Kept here, so that the search text and the open group survive a collapse.
+  // Kept in this component, so that the search text and the open group survive a collapse.
   const view = useSidebarView();
   if (!isCollapsed) {
     return (
@@ -85,7 +85,10 @@ export function ProjectSidebar(props: ProjectSidebarProps) {
 const isWindowNarrow = () => window.innerWidth < MIN_WINDOW_PX * interfaceScale();
 const wasCollapsed = () => readStored(COLLAPSED_KEY) === "1" || isWindowNarrow();
 
-/** Stores only what the user chose. A sidebar that was collapsed by a narrow window opens again in a wide one. */
+/**
+ * Returns whether the sidebar is collapsed, and functions to change that. Stores only what the user chose, so a sidebar
+ * that was collapsed by a narrow window opens again in a wide one.
+ */
 function useCollapse() {
   const [isCollapsed, setCollapsed] = useState(wasCollapsed);
   const root = useRef<HTMLElement>(null);

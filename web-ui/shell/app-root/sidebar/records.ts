@@ -6,5 +6,5 @@ export type Project = RpcOutputs["project"]["list"][number];
  * their disk.
  */
 export type Group = RpcOutputs["project"]["listFolders"][number];
-/** By project id. */
+/** How many cards each project has in progress and in review, by project id. */
 export type WorkCounts = RpcOutputs["project"]["stats"];

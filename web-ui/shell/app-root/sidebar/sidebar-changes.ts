@@ -13,7 +13,7 @@ export function useSidebarChanges(onProjectRemoved: (id: string) => void) {
   const readGroups = () => cache.project.listFolders.invalidate();
   const readBoth = () => Promise.all([readProjects(), readGroups()]);
   return {
-    // These reject if they fail, so that the dialog keeps the name that the user typed.
+    // The next three functions reject if they fail, so that the dialog keeps the name that the user typed.
     createGroup: (group: RpcInputs["project"]["createFolder"]) =>
       server.project.createFolder.mutate(group).then(readGroups),
     renameGroup: (group: RpcInputs["project"]["renameFolder"]) =>

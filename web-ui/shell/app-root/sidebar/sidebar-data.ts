@@ -17,7 +17,7 @@ export interface ProjectLists {
   /** All groups and projects. Empty until both lists have been read or have failed. */
   all: Level<Group, Project>;
   isLoading: boolean;
-  /** Why the lists are missing or outdated. Null if they aren't. */
+  /** Why groups or projects are missing or outdated. Null if none are. */
   failure: string | null;
   tryAgain: () => void;
 }

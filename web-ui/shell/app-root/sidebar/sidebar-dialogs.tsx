@@ -18,7 +18,10 @@ interface SidebarDialogsProps {
   changes: SidebarChanges;
 }
 
-/** Dialogs that need no name close at once. The lists change when the server has answered. */
+/**
+ * Shows the dialog for a question. Dialogs that don't ask for a name close at once, and the lists change when the
+ * server has responded.
+ */
 export function SidebarDialogs({ question, onClose, groups, changes }: SidebarDialogsProps) {
   switch (question.kind) {
     case "new-group":

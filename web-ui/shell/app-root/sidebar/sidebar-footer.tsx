@@ -44,7 +44,7 @@ export function SidebarFooter({ onShowHistory }: { onShowHistory?: () => void })
   );
 }
 
-/** In a low window, the list would open outside of the visible area. */
+/** Scrolls to the list of shortcuts, because in a low window it opens outside of the visible area. */
 function showWhole(element: HTMLElement | null): void {
   element?.scrollIntoView({ block: "nearest" });
 }

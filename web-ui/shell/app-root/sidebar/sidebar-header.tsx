@@ -12,7 +12,7 @@ interface SidebarHeaderProps {
 const buttonClass =
   "flex h-7 shrink-0 items-center justify-center rounded-control text-muted transition-colors hover:bg-surface-2 hover:text-ink";
 
-/** Has the same height as the bar next to it. */
+/** Must have the same height as the bar next to it, because their lower borders form one line. */
 export function SidebarHeader(props: SidebarHeaderProps) {
   return (
     <header className="flex h-10 shrink-0 items-center gap-0.5 border-b border-hairline px-2">

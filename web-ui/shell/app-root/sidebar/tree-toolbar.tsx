@@ -7,7 +7,7 @@ interface TreeToolbarProps {
   onNewGroup: () => void;
 }
 
-/** Expanding or collapsing all groups also removes the stored state of deleted groups. */
+/** The buttons above the tree. "Expand all" and "Collapse all" also remove the stored state of deleted groups. */
 export function TreeToolbar({ groups, onNewGroup }: TreeToolbarProps) {
   const ids = groups.map(({ id }) => id);
   return (

@@ -23,7 +23,7 @@ export const makefile: StreamParser<MakefileState> = {
         state.isRecipe = true;
         return null;
       }
-      // Recipes must be indented with a tab.
+      // Marks spaces at the start of a recipe as a mistake, because recipes must be indented with a tab.
       if (state.isInRule && stream.match(/^[ \t]+(?=\S)/)) {
         state.isRecipe = true;
         return "invalid";

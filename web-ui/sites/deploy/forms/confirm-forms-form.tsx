@@ -38,7 +38,7 @@ export function ConfirmFormsForm(props: ConfirmFormsFormProps) {
     : isComplete
       ? null
       : "Each form needs a recipient's email address.";
-  // Close the question when its button is disabled.
+  // Close the question when the button that opened it is disabled.
   if (rejected !== null && isBusy) reject(null);
   return (
     <div className="flex flex-col items-start gap-3">

@@ -23,7 +23,8 @@ export function designsToBuild(
     const [only = null, ...others] = newest.filter((other) => other.slug === slug);
     return { own: others.length === 0 ? only : null, designs: [...newest] };
   }
-  // Prefer the entry in `newest`. `published` comes from this machine's copy of the repository, which may be outdated.
+  // Prefer the entry in `newest`, because `published` comes from this machine's copy of the repository, which may be
+  // outdated.
   const source = design.sourceCardId;
   const listed =
     source &&

@@ -28,7 +28,7 @@ export function SignOffForm({ place, isBusy, step, onSignOff }: SignOffFormProps
   const isFilled = fields.every((field) => textOf(field).trim() !== "" && !isTooLong(textOf(field)));
   const mayGo = !isBusy && isFilled;
   const [isAsking, ask] = useState(false);
-  // Close the question when its button is disabled.
+  // Close the question when the button that opened it is disabled.
   if (isAsking && !mayGo) ask(false);
   return (
     <form

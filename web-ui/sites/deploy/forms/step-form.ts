@@ -13,7 +13,7 @@ export interface StepFormProps {
 /** Returns the beginning of all keys that a step's typed texts are stored under. */
 export const stepTextsKey = (runId: string, idx: number): string => `deploy ${runId} ${idx} `;
 
-/** The stored text of one field. */
+/** Returns the stored text of one field, and a function that changes it. */
 export const useStepText = (place: string, name: string) => useTypedText(place + name, "");
 
 export const formsDrafts = new DraftKind<FormsDraft>("deploy forms", { startsSomething: true });

@@ -30,7 +30,7 @@ interface WordpressDeploysLauncherProps {
   registryEntryId: string | null;
 }
 
-/** Starts an agent that builds the design on the WordPress install. */
+/** Lets the user start an agent that builds the design on the WordPress install. */
 export function WordpressDeploysLauncher(props: WordpressDeploysLauncherProps) {
   const { runId, repoPath, registryEntryId } = props;
   const { designs: newest, isLoading, failure: unread } = useNewestDesigns();

@@ -8,7 +8,7 @@ export function hostnameOf(url: string | null | undefined): string {
   return URL.canParse(url ?? "") ? new URL(url ?? "").hostname : "";
 }
 
-/** Returns the host name that the user means. Many users paste the whole address of a page. */
+/** Returns the host name that the user means, because many users paste the whole address of a page. */
 export function typedHostname(text: string): string {
   const typed = text.trim();
   if (!/[/:]/.test(typed)) return typed;

@@ -2,7 +2,7 @@ export interface SignOffField {
   name: string;
   label: string;
   placeholder?: string;
-  /** Shows a large field for pasted lists. */
+  /** Whether to show a large field, for pasted lists. */
   isLong?: boolean;
 }
 

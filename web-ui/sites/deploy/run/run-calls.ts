@@ -69,8 +69,8 @@ export function useRunCalls(siteId: string, runId: string) {
     moveOn(idx: number) {
       setAnswer(null);
       return begin("next", async () => {
-        // The page may be checking the same step right now. The server runs only one step of a run at a time, and would
-        // refuse this call.
+        // Wait for the page's own check of this step, because the server runs only one step of a run at a time and
+        // would refuse this call.
         await look.current;
         setAnswer(await runNext(idx));
       });
@@ -91,7 +91,7 @@ export function useRunCalls(siteId: string, runId: string) {
     restore: () => begin("restore", () => server.deploy.restore.mutate({ siteId }, longCall)),
     stopHosting: () =>
       begin("stop hosting", async () => {
-        // Ask the server again. The page's data is some seconds old, and stopping the hosting can't be undone.
+        // Ask the server again, because the page's data is some seconds old and stopping the hosting can't be undone.
         const runs = await server.deploy.activeRuns.query(undefined, longCall);
         const ofSite = runs.filter((run) => run.siteId === siteId);
         if (hasLiveLease(ofSite, Date.now()))

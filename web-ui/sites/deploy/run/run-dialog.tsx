@@ -108,7 +108,7 @@ export function RunDialog({ site, runId, onClose }: RunDialogProps) {
       }
     >
       <div className="flex flex-col gap-4 pb-2">
-        {/* Stays visible, because the button or field that the message is about may be far down. */}
+        {/* The messages stay visible while the user scrolls, because the button or field that they are about may be far down. */}
         <div
           className={
             calls.error || message
@@ -200,8 +200,7 @@ function NextButton({ next, obstacle, isBusy, onRun }: NextButtonProps) {
     <Button
       type="button"
       variant="primary"
-      // Its width doesn't depend on its label. Otherwise "Close" could move under the pointer of a user who clicks
-      // twice.
+      // The width is fixed, because "Close" could otherwise move under the pointer of a user who clicks twice.
       className="w-80"
       disabled={isBusy}
       obstacle={obstacle}

@@ -10,7 +10,8 @@ export function UserPart({ children }: { children: ReactNode }) {
   const part = useRef<HTMLDivElement>(null);
   useEffect(() => {
     const focused = document.activeElement;
-    // In these cases the user isn't busy, for example because the button that they pressed is disabled now.
+    // If one of these has the focus, the user isn't busy. For example, the button that they pressed may be disabled
+    // now.
     if (focused?.matches("body, :disabled, [aria-disabled=true], [role=dialog]")) focusPart(part.current);
   }, []);
   return (

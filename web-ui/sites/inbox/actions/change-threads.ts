@@ -59,7 +59,10 @@ export async function archiveThreads(threads: readonly SeenThread[], onGone: OnG
   await refreshThreads();
 }
 
-/** The "Undo" button of the notice about archived threads, which are no longer in any list. */
+/**
+ * Returns the "Undo" button for the notice about archived threads. Without it, the user couldn't find them again,
+ * because no list shows them.
+ */
 function undoOptions(threadIds: readonly string[]): ToastOptions {
   if (threadIds.length === 0) return {};
   return { actions: [{ label: "Undo", run: () => void unarchive(threadIds) }] };

@@ -73,7 +73,7 @@ function changeRun(run: StoredRun): void {
   kept.change({ run });
 }
 
-/** Starts a card from the results of a run. Does nothing while another one is being started. */
+/** Starts a card from the results of a run. Does nothing while another card is being started. */
 export async function startCardOfRun(slug: string, cardId: string): Promise<void> {
   const { run, startingId } = kept.get();
   if (!run || startingId) return;

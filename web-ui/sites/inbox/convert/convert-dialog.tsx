@@ -55,7 +55,7 @@ interface ConvertDialogProps {
   onOpenCard?: ((slug: string, cardId: string) => void) | undefined;
 }
 
-/** Creates a card from a mail thread. */
+/** Lets the user create a card from a mail thread. */
 export function ConvertDialog({ thread, onClose, onReply, onOpenCard }: ConvertDialogProps) {
   const reading = useKeptState(readingOf(thread), (now) => now);
   const draft = useDraft(convertDrafts, thread.threadId, initialForm(thread, reading));

@@ -60,11 +60,11 @@ export function withProject(project: string | null): Partial<ConvertForm> {
 
 type Stored = Parameters<typeof mergeCardDefaults>[0];
 
-/** Returns the settings that are shown and sent. */
+/** Returns the new card's settings, as the form shows and sends them. */
 export function settingsOf(form: ConvertForm, project: Stored, machine: Stored): CompleteCardDefaults {
   return {
     ...mergeCardDefaults(project, machine),
-    // The task is an outsider's text. The agent must ask before it acts, unless the user decides otherwise for this
+    // The agent must ask before it acts, because the task is an outsider's text. The user can turn that off for this
     // card.
     skipPermissions: false,
     ...form.settings,

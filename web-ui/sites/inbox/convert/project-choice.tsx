@@ -16,7 +16,10 @@ const MAX_PLAIN_PROJECTS = 5;
 interface ProjectChoiceProps {
   form: ConvertForm;
   change: (change: Partial<ConvertForm>) => void;
-  /** Returns a function for a change that comes later. It doesn't overwrite what the user changes in the meantime. */
+  /**
+   * Call this before waiting for something. The returned function then makes a change, but keeps what the user has
+   * changed in the meantime.
+   */
   awaitChange: () => (change: Partial<ConvertForm>) => unknown;
   projects: { data: RpcOutputs["project"]["list"] | undefined; isPending: boolean };
 }

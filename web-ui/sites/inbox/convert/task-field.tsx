@@ -15,7 +15,7 @@ interface TaskFieldProps {
   onReadAgain: () => void;
 }
 
-/** The instruction for the card's agent. */
+/** Lets the user edit the instruction for the card's agent. */
 export function TaskField({ form, reading, change, onReadAgain }: TaskFieldProps) {
   const { type, task } = form;
   const { isReading, messageCount, error } = reading;

@@ -93,7 +93,7 @@ function shareThreads(before: unknown, after: unknown): unknown {
   return { ...after, threads, triage: replaceEqualDeep(before.triage, after.triage) };
 }
 
-/** The cache doesn't know the type of its data. */
+/** Checks the type, because the cache doesn't know the type of its data. */
 function isPages(value: unknown): value is ThreadPages {
   return typeof value === "object" && value !== null && "threads" in value;
 }

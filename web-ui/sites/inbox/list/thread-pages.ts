@@ -41,7 +41,8 @@ export function withPage(pages: ThreadPages, page: InboxPage, asked: number): Th
   const known = new Set(pages.threads.map(({ threadId }) => threadId));
   return {
     ...pages,
-    // If a mail arrives between two requests, it moves a thread from one page to the next.
+    // Leave out threads that we already have. A mail that arrives between two requests can move a thread to the next
+    // page.
     threads: [...pages.threads, ...page.threads.filter(({ threadId }) => !known.has(threadId))],
     triage: { ...pages.triage, ...page.triage },
     cursor: page.nextPageToken,

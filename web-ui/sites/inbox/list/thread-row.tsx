@@ -75,7 +75,10 @@ export const ThreadRow = memo(function ThreadRow(props: ThreadRowProps) {
   );
 });
 
-/** Whether Shift was pressed. A checkbox reports a click even if it is changed with the keyboard. */
+/**
+ * Whether Shift was pressed when a checkbox was changed. The browser reports that as a click, even if the user pressed
+ * a key.
+ */
 function hasShift(event: Event): boolean {
   return "shiftKey" in event && event.shiftKey === true;
 }

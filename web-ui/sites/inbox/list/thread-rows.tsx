@@ -80,8 +80,8 @@ const STEPS: Record<string, (at: number, last: number) => number> = {
 };
 
 /**
- * The arrow keys, Home and End move from thread to thread, and the Tab key stops in only one of them. If the focused
- * thread disappears, its neighbour gets the focus.
+ * Returns the thread in which the Tab key stops, and a key handler that moves from thread to thread with the arrow
+ * keys, Home and End. If the focused thread disappears, its neighbour gets the focus.
  */
 function useRowKeys(list: RefObject<HTMLDivElement | null>) {
   const [heldId, setHeldId] = useState<string>();
@@ -97,7 +97,7 @@ function useRowKeys(list: RefObject<HTMLDivElement | null>) {
   useLayoutEffect(() => {
     const element = list.current;
     const note = ({ target }: FocusEvent) => target instanceof Element && noteFocus(target);
-    // React reports no focus event when a closing dialog returns the focus.
+    // Use the browser's own event, because React reports no focus event when a closing dialog returns the focus.
     element?.addEventListener("focusin", note);
     return () => element?.removeEventListener("focusin", note);
   }, [list]);

@@ -69,7 +69,8 @@ function parseMail(html: string): Element | null {
   const elements = page.getElementsByTagName("*");
   if (elements.length > MAX_ELEMENTS) return null;
   for (const element of elements) if (element.attributes.length > MAX_ATTRIBUTES) return null;
-  // Many mail programs put their styles between comment marks, and the cleaning would then remove them.
+  // Remove comment marks, because many mail programs put their styles between them and the cleaning would then remove
+  // the styles.
   for (const style of page.querySelectorAll("style")) {
     style.textContent = style.textContent.replaceAll("<!--", "").replaceAll("-->", "");
   }
@@ -110,7 +111,7 @@ function hasRemoteImages(page: Element): boolean {
 
 function pictureAddresses(page: Element) {
   return Array.from(page.querySelectorAll("*")).flatMap((element) =>
-    // Links load nothing, so they have no pictures' addresses.
+    // Skip links, because the browser doesn't load their addresses.
     element.matches("a, area")
       ? []
       : PICTURE_ATTRIBUTES.flatMap((name) => {
@@ -139,7 +140,7 @@ export function buildMailDocument(
   const head = [
     '<meta charset="utf-8">',
     `<meta http-equiv="Content-Security-Policy" content="${policy}">`,
-    // Otherwise the browser would look up a link's host as soon as the pointer is on it.
+    // Without this, the browser would look up a link's host as soon as the pointer is on it.
     '<meta http-equiv="x-dns-prefetch-control" content="off">',
     '<meta name="referrer" content="no-referrer">',
     '<base target="_blank">',

@@ -7,7 +7,7 @@ const CLOSED = "allow-same-origin";
 const OPENS_LINKS = `${CLOSED} allow-popups allow-popups-to-escape-sandbox`;
 
 interface MailFrameProps {
-  /** See `buildMailDocument`. */
+  /** The document that `buildMailDocument` returns. */
   source: string;
   title: string;
 }
@@ -22,7 +22,7 @@ export function MailFrame({ source, title }: MailFrameProps) {
     const before = inner.contentDocument;
     inner.srcdoc = source;
     let observer: ResizeObserver | undefined;
-    // Polls, because the frame's own event never comes if one picture's server doesn't answer.
+    // Poll for the document, because the frame's load event never comes if one picture's server doesn't answer.
     const timer = setInterval(() => {
       const page = inner.contentDocument;
       if (!page?.body || page === before || page.readyState === "loading") return;
@@ -32,7 +32,8 @@ export function MailFrame({ source, title }: MailFrameProps) {
       const fit = () => fitHeight(outer, inner, page);
       observer = new ResizeObserver(fit);
       observer.observe(page.body);
-      // If the body has a fixed height, the observer doesn't notice pictures that load late.
+      // Measure again after each picture that loads late, because the observer doesn't notice it if the body has a
+      // fixed height.
       page.addEventListener("load", fit, true);
     }, PARSE_POLL_MS);
     return () => {

@@ -17,7 +17,7 @@ export function followLinks(page: Document): void {
   page.addEventListener("auxclick", follow, true);
 }
 
-/** Some browsers make any part of a formula a link. */
+/** Selects everything that can be a link. In some browsers, this includes any part of a formula. */
 const LINKS = "a, area, math[*|href], math [*|href]";
 
 /** Finds the link that was clicked. `instanceof Element` doesn't work here, because the link is in another document. */
@@ -57,8 +57,8 @@ function addressOf(link: Element): string | null {
 export const linksOpenByThemselves = () => navigator.vendor.startsWith("Apple");
 
 /**
- * For links that open by themselves. Makes them lead to the same addresses as `followLinks`, and gives the opened pages
- * no access to this one.
+ * Makes links that open by themselves lead to the same addresses as `followLinks`, and gives the opened pages no access
+ * to this one.
  */
 export function restrictLinks(page: Element): void {
   for (const link of page.querySelectorAll(LINKS)) {

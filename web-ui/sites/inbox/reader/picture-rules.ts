@@ -17,9 +17,11 @@ export function isTrackingPixel({ width, height, style }: PictureSize): boolean 
   return TINY.test(width?.trim() ?? "") || TINY.test(height?.trim() ?? "") || HIDING_STYLE.test(style ?? "");
 }
 
-/** Accepts a single address, or a list of addresses with sizes. */
+/**
+ * Whether an attribute loads a picture from another server. `value` is an address, or a list of addresses with sizes.
+ */
 export function hasRemoteAddress(value: string): boolean {
-  // Ignore `data:` addresses. They contain the picture itself, with any characters in it.
+  // Ignore `data:` addresses, because they contain the picture itself, and "//" can be part of it.
   return /(?:^|[\s,])(?:https?:)?\/\//i.test(value.replace(/\bdata:\S*/gi, ""));
 }
 
@@ -42,8 +44,8 @@ export function withEmbeddedCssAddresses(css: string, resolveCid: ResolveCid): s
 }
 
 /**
- * Disables a mail's styles for dark screens. Mails are always shown on white. Such styles often change only some
- * colours and expect the mail program to change the rest, so the text would become unreadable.
+ * Disables a mail's styles for dark screens, because mails are always shown on white, where light text would be
+ * unreadable.
  */
 export function withoutDarkRules(css: string): string {
   return css.replace(/\(\s*prefers-color-scheme\s*:\s*dark\s*\)/gi, "(max-width: 0)");

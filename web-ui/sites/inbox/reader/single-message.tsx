@@ -10,7 +10,7 @@ import { type ImageConsent, MailText } from "./mail-text.js";
 
 interface SingleMessageProps {
   thread: InboxThread;
-  /** When the list was last read. Only then is a message requested again that couldn't be read. */
+  /** When the list was last read. When this changes, a message that couldn't be read is requested again. */
   listReadAt: number;
   images: ImageConsent;
 }

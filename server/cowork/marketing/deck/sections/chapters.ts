@@ -19,7 +19,7 @@ export function funnel({ funnel: stages }: PlanOutput, { dna, index }: SlideCont
 
 const CORNERS = ["tl", "tr", "br", "bl"];
 
-/** Renders a slide for each channel. Each picture appears from another corner. */
+/** Renders a slide for each channel. Each picture appears from another corner than the one before. */
 export function channels({ channels: plans }: PlanOutput, { dna, index }: SlideContext): Markup[] {
   const present = CHANNELS.flatMap((channel) => {
     const plan = plans[channel];

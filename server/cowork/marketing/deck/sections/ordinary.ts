@@ -2,7 +2,7 @@ import type { PlanOutput } from "../../../../../common/cowork/plans/marketing-pl
 import { html, type Markup } from "../../markup.js";
 import { labelled, list, runningNumber, type SlideContext, slide } from "./slide.js";
 
-/** Returns null if the plan has nothing for this section. */
+/** Renders a section. Returns null if the plan has nothing for it. */
 type Section = (plan: PlanOutput, place: SlideContext) => Markup | null;
 
 export const summary: Section = ({ executiveSummary }, place) =>

@@ -1,6 +1,6 @@
 /**
  * The backgrounds, the type and the basic layout. Text colours depend on the slide's mode. Each text runs in the
- * direction of its first letter. Otherwise a Hebrew "from ₪900 to ₪1,500" would be shown in the wrong order.
+ * direction of its first letter, otherwise a Hebrew "from ₪900 to ₪1,500" would be shown in the wrong order.
  */
 const GROUND = `
 *{box-sizing:border-box}
@@ -134,7 +134,10 @@ const LAYOUTS = `
 .slide[data-layout=centered-editorial][data-prose] .lead{margin-inline:auto}
 `;
 
-/** Hidden elements keep their position, so that the script finds them even if they are clipped to nothing. */
+/**
+ * The animations. Hidden elements keep their position, so that the script finds them even if they are clipped to
+ * nothing.
+ */
 const MOTION = `
 .js .reveal{opacity:0;transition:opacity .7s,transform .7s,clip-path .7s;transition-timing-function:cubic-bezier(.2,.7,.2,1)}
 .js .reveal[data-motion=fade-up]{transform:translateY(34px)}
@@ -187,5 +190,8 @@ ${SHOWN_AT_ONCE}
 `;
 
 export const BASE_STYLE = [GROUND, WHOLE_WORDS, LISTS, CARDS, TRACKS, FULL_SLIDES, LAYOUTS, MOTION].join("");
-/** Must come after the styles that a look adds. */
+/**
+ * Must come after the styles that a look adds, because those must not override the rules for printing and reduced
+ * motion.
+ */
 export const LAST_STYLE = SCROLL_DECK + CIRCUMSTANCES;
