@@ -18,7 +18,7 @@ function question(path: string, ask: (api: Api) => Promise<unknown>): Row {
     measure: () =>
       withSite(async (site) => {
         await fillBoard(site, CARDS);
-        const api = apiOf(await startServer(site.place));
+        const api = apiOf(await startServer(site.sandbox));
         await ask(api);
         return compareTimes(
           RUNS,
@@ -50,7 +50,7 @@ function changeOfCard(): Promise<Measured> {
 /** Times 20 queries together, because a single one is too short for the clock. */
 function dependencies(): Promise<Measured> {
   return withSite(async (site) => {
-    const server = await startServer(site.place);
+    const server = await startServer(site.sandbox);
     const api = apiOf(server);
     const ask = async () => {
       for (let at = 0; at < 20; at++) await api.board.getDependencies.query({ slug: "site" });

@@ -32,14 +32,14 @@ const setup: BrainLoadProfile = {
 };
 
 function stopsWhileLoading(): Promise<Measured> {
-  return withSite(async ({ place }) => {
+  return withSite(async ({ sandbox }) => {
     const [cloud, google] = await Promise.all([openTeamCloud(), openGoogleAccount()]);
-    Object.assign(place.env, google.env);
-    google.connect(place.dataDir);
+    Object.assign(sandbox.env, google.env);
+    google.connect(sandbox.dataDir);
     cloud.brains.brains.push({ slug: "acme", name: "Acme", projects: [] });
     const settings = { enabled: true, workersUrl: cloud.url, mcpTransport: "http", apiToken: cloud.token };
-    await runProgram(place, ["config", "set", "cloud", JSON.stringify(settings)]);
-    steerAgent(place.agentDir, {
+    await runProgram(sandbox, ["config", "set", "cloud", JSON.stringify(settings)]);
+    steerAgent(sandbox.agentDir, {
       printAnswers: [
         { system: "You extract durable", answer: { candidates: [] } },
         { answer: { profile: "Warehouses matter." } },
@@ -53,7 +53,7 @@ function stopsWhileLoading(): Promise<Measured> {
     const page = Array.from({ length: 60 }, () => line).join("\n");
     const pdf = makePdf(Array.from({ length: PAGES }, () => page));
     const word = makeDocx(Array.from({ length: WORD_BYTES / line.length }, () => line));
-    const server = await startWatchedServer(place);
+    const server = await startWatchedServer(sandbox);
     const { brainLoad } = apiOf(server);
     await brainLoad.list.query();
     const rounds: Measured[] = [];

@@ -35,14 +35,14 @@ async function slowKey(page: Page): Promise<number> {
 }
 
 function typeReply(): Promise<Measured> {
-  return withSite(async ({ place }) => {
+  return withSite(async ({ sandbox }) => {
     const plain = await openPage();
     await plain.setContent("<textarea rows=2></textarea>");
 
-    const server = await startServer(place);
+    const server = await startServer(sandbox);
     await apiOf(server).coworker.continueWithClaude.mutate({ title: "Long talk", prompt: "Hello" });
-    await agentEvent(place.agentDir, "turn-end", undefined, { timeoutMs: 60_000 });
-    lengthenConversation(place, { answers: ANSWERS });
+    await agentEvent(sandbox.agentDir, "turn-end", undefined, { timeoutMs: 60_000 });
+    lengthenConversation(sandbox, { answers: ANSWERS });
     const page = await openPage();
     await page.addInitScript(() => localStorage.setItem("voxbury:appMode", "coworker"));
     await page.goto(server.url);
@@ -56,7 +56,7 @@ function typeReply(): Promise<Measured> {
     await Promise.all([plain, page].map(watchKeys));
     for (let round = 0; round < ROUNDS; round++) {
       await typeInto(plain.locator("textarea"));
-      lengthenConversation(place, { answers: 1 });
+      lengthenConversation(sandbox, { answers: 1 });
       await typeInto(page.getByPlaceholder("Reply to Claude…"));
     }
     const measured = { bare: await slowKey(plain), ours: await slowKey(page) };

@@ -33,9 +33,9 @@ function writePackage(workspace: string): string[] {
 
 /** Measures reading a chip's draft, because the page asks for it every few seconds. */
 function draft(): Promise<Measured> {
-  return withSite(async ({ place }) => {
+  return withSite(async ({ sandbox }) => {
     const ctx = createServerContext(await loadConfig());
-    const workspace = join(place.root, "workspace");
+    const workspace = join(sandbox.root, "workspace");
     const files = writePackage(workspace);
     await (await ctx.getSessionManager("site")).create("1a2b3c", workspace);
     const { id: itemId } = await (await ctx.getCoworkerStore()).create({
@@ -71,8 +71,8 @@ function writeSession(path: string): void {
 }
 
 function withSession(work: (path: string) => Promise<Measured>): Promise<Measured> {
-  return withSite(({ place }) => {
-    const path = join(place.root, "session.jsonl");
+  return withSite(({ sandbox }) => {
+    const path = join(sandbox.root, "session.jsonl");
     writeSession(path);
     return work(path);
   });

@@ -19,11 +19,11 @@ const VERSION_BYTES = 30_000_000;
 const STARTS = 5;
 const SETTLING_MS = 5_000;
 
-async function joinTeam({ place }: Site): Promise<TeamCloud> {
+async function joinTeam({ sandbox }: Site): Promise<TeamCloud> {
   const cloud = await openTeamCloud();
   await openDesignHost(cloud);
   const settings = { enabled: true, workersUrl: cloud.url, apiToken: cloud.token };
-  await runProgram(place, ["config", "set", "cloud", JSON.stringify(settings)]);
+  await runProgram(sandbox, ["config", "set", "cloud", JSON.stringify(settings)]);
   return cloud;
 }
 
@@ -59,8 +59,8 @@ function listing(): Promise<Measured> {
 }
 
 /** Creates a site whose git history is ten times as large as its files. */
-async function makeLargeSite({ place }: Site, cloud: TeamCloud): Promise<string> {
-  const web = await makeRepo({ place, origin: true, at: join(place.home, "web") });
+async function makeLargeSite({ sandbox }: Site, cloud: TeamCloud): Promise<string> {
+  const web = await makeRepo({ sandbox, origin: true, at: join(sandbox.home, "web") });
   writeFileSync(join(web, "index.html"), "Acme\n");
   for (let version = 0; version < VERSIONS; version++) {
     writeFileSync(join(web, "film.mp4"), randomBytes(VERSION_BYTES));
@@ -85,7 +85,7 @@ function starting(): Promise<Measured> {
     return compareTimes(
       STARTS,
       () =>
-        run("git", ["clone", "--quiet", "--depth", "1", repo, join(site.place.root, `clone-${clones++}`)]),
+        run("git", ["clone", "--quiet", "--depth", "1", repo, join(site.sandbox.root, `clone-${clones++}`)]),
       async () => {
         const { cardId } = await api.coworker.startSiteUpdate.mutate(UPDATE);
         if (!cardId) throw new Error("The update did not start.");
@@ -97,7 +97,7 @@ function starting(): Promise<Measured> {
 function stopsWhilePulling(): Promise<Measured> {
   return withSite(async (site) => {
     await makeLargeSite(site, await joinTeam(site));
-    const server = await startWatchedServer(site.place);
+    const server = await startWatchedServer(site.sandbox);
     const start = () => apiOf(server).coworker.startSiteUpdate.mutate(UPDATE);
     await start();
     await sleep(SETTLING_MS);

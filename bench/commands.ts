@@ -2,18 +2,18 @@ import { spawn } from "node:child_process";
 import { setTimeout as sleep } from "node:timers/promises";
 import { programFile } from "../server/lib/program.js";
 import { SessionManager } from "../server/store/sessions/session-manager.js";
-import { freePort, type Place } from "../test/bench/place.js";
 import { runProgram, startProgram } from "../test/bench/program.js";
+import { freePort, type Sandbox } from "../test/bench/sandbox.js";
 import { compareTimes, type Row } from "./measure.js";
 import { addProjects, withSite } from "./site.js";
 
 const PROJECTS = 50;
 
-function runNode(place: Place, words: readonly string[], input = ""): Promise<void> {
+function runNode(sandbox: Sandbox, words: readonly string[], input = ""): Promise<void> {
   return new Promise((done, fail) => {
     const child = spawn(process.execPath, words, {
-      cwd: place.home,
-      env: place.env,
+      cwd: sandbox.home,
+      env: sandbox.env,
       stdio: ["pipe", "ignore", "ignore"],
     });
     child.stdin.on("error", () => {});
@@ -36,7 +36,7 @@ async function untilAnswered(url: string): Promise<void> {
   }
 }
 
-const emptyNode = (place: Place) => runNode(place, ["-e", "0"]);
+const emptyNode = (sandbox: Sandbox) => runNode(sandbox, ["-e", "0"]);
 
 const command = (name: string): Row => ({
   path: `plenara ${name}, ${PROJECTS} projects`,
@@ -48,8 +48,8 @@ const command = (name: string): Row => ({
       await addProjects(site, PROJECTS);
       return compareTimes(
         11,
-        () => emptyNode(site.place),
-        () => runNode(site.place, [programFile(), name]),
+        () => emptyNode(site.sandbox),
+        () => runNode(site.sandbox, [programFile(), name]),
       );
     }),
 });
@@ -64,14 +64,14 @@ export const commandRows: Row[] = [
       withSite(async (site) => {
         const card = await site.addCard();
         const sessions = new SessionManager("site");
-        await sessions.create(card, site.place.home);
+        await sessions.create(card, site.sandbox.home);
         await sessions.setState(card, "running");
         const words = ["hooks", "ingest", "--event", "PreToolUse", "--source", "site", "--task-id", card];
         const payload = JSON.stringify({ tool_name: "Read", tool_input: { file_path: "/a.txt" } });
         return compareTimes(
           21,
-          () => emptyNode(site.place),
-          () => runNode(site.place, [programFile(), ...words], payload),
+          () => emptyNode(site.sandbox),
+          () => runNode(site.sandbox, [programFile(), ...words], payload),
         );
       }),
   },
@@ -86,13 +86,13 @@ export const commandRows: Row[] = [
       withSite(async (site) => {
         await addProjects(site, PROJECTS);
         const port = await freePort();
-        await runProgram(site.place, ["config", "set", "port", String(port)]);
+        await runProgram(site.sandbox, ["config", "set", "port", String(port)]);
         return compareTimes(
           5,
-          () => emptyNode(site.place),
+          () => emptyNode(site.sandbox),
           async () => {
             const start = performance.now();
-            const server = startProgram(site.place, ["--no-open"]);
+            const server = startProgram(site.sandbox, ["--no-open"]);
             await untilAnswered(`http://127.0.0.1:${port}/api/health`);
             const time = performance.now() - start;
             await server.stop();

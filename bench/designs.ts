@@ -2,7 +2,7 @@ import { randomBytes } from "node:crypto";
 import { existsSync, mkdirSync, openAsBlob, readdirSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
-import { openPlace, placesOpen } from "../test/bench/place.js";
+import { listOpenSandboxes, openSandbox } from "../test/bench/sandbox.js";
 import { type DesignTeam, openDesignTeam, slug } from "../test/flows/design-machine.fixture.js";
 import { startWatchedServer } from "./loop-stops.js";
 import { compareTimes, type Measured, type Row } from "./measure.js";
@@ -19,11 +19,11 @@ const RUNS = 5;
 const REQUEST = { slug, clientSlug: "acme", author: "Ann" };
 
 async function withTeam<T>(work: (team: DesignTeam) => Promise<T>): Promise<T> {
-  openPlace();
+  openSandbox();
   try {
     return await work(await openDesignTeam());
   } finally {
-    for (const place of placesOpen()) await place.close().catch(() => undefined);
+    for (const sandbox of listOpenSandboxes()) await sandbox.close().catch(() => undefined);
   }
 }
 
@@ -80,13 +80,13 @@ async function uploadByHand({ cloud }: DesignTeam, folder: string): Promise<void
 function publishing(): Promise<Measured> {
   return withTeam(async (team) => {
     const machine = await team.openMachine();
-    const clone = await fillDesignRepo(team, machine.place.root);
+    const clone = await fillDesignRepo(team, machine.sandbox.root);
     const cardId = await machine.addDesign("Acme", { "design-dna.yml": "dna_hash: a\n", "index.html": "" });
-    const output = join(machine.place.worktreeDir, cardId, "output/site");
+    const output = join(machine.sandbox.worktreeDir, cardId, "output/site");
     const { api } = await machine.serve();
     const publish = () => api.board.publishPreview.mutate({ ...REQUEST, cardId });
     await publish();
-    const source = join(machine.place.root, "source");
+    const source = join(machine.sandbox.root, "source");
     return compareTimes(
       RUNS,
       async () => {
@@ -121,7 +121,7 @@ git push --quiet origin HEAD:main
 function keptEdits(): Promise<Measured> {
   return withTeam(async (team) => {
     const machine = await team.openMachine();
-    const clone = await fillDesignRepo(team, machine.place.root);
+    const clone = await fillDesignRepo(team, machine.sandbox.root);
     const { api } = await machine.serve();
     await api.dnaGit.sync.mutate();
     const pages = Array.from({ length: EDITS }, (_, at) => nameOf(at));
@@ -136,7 +136,7 @@ function keptEdits(): Promise<Measured> {
       async () => {
         count += 1;
         const keep = async (page: string) => {
-          writeFileSync(join(machine.place.dataDir, "dna-git", design, page), `${count}`);
+          writeFileSync(join(machine.sandbox.dataDir, "dna-git", design, page), `${count}`);
           const edit = { designId: "client-0__design-0", selector: "p", page, files: [page] };
           const { committed, reason } = await api.studio.commitPageEdit.mutate(edit);
           if (!committed) throw new Error(reason ?? "not committed");
@@ -151,8 +151,8 @@ function stopsWhileUploading(): Promise<Measured> {
   return withTeam(async (team) => {
     const machine = await team.openMachine();
     const cardId = await machine.addDesign("Films", { "index.html": "" });
-    const output = join(machine.place.worktreeDir, cardId, "output/site");
-    const server = await startWatchedServer(machine.place);
+    const output = join(machine.sandbox.worktreeDir, cardId, "output/site");
+    const server = await startWatchedServer(machine.sandbox);
     const publish = () => apiOf(server).board.publishPreview.mutate({ ...REQUEST, cardId });
     // Publish once before measuring: a new server still has work to do, and the first call loads code for all later
     // ones.
@@ -186,16 +186,16 @@ export function loadSiteModel(dir) {
 function stopsWhileFingerprinting(): Promise<Measured> {
   return withTeam(async (team) => {
     const machine = await team.openMachine();
-    const { place } = machine;
-    await fillDesignRepo(team, place.root);
-    const skills = join(place.root, "skills");
+    const { sandbox } = machine;
+    await fillDesignRepo(team, sandbox.root);
+    const skills = join(sandbox.root, "skills");
     for (const [path, text] of Object.entries(SKILL)) {
       mkdirSync(dirname(join(skills, "dna", path)), { recursive: true });
       writeFileSync(join(skills, "dna", path), text);
     }
-    place.env.PLENARA_HARNESS_DIR = skills;
+    sandbox.env.PLENARA_HARNESS_DIR = skills;
     const input = { title: "Card", prompt: "reply: Done.", columnId: "backlog", baseRef: "main" };
-    const server = await startWatchedServer(place);
+    const server = await startWatchedServer(sandbox);
     const api = apiOf(server);
     await api.dnaGit.sync.mutate();
     const card = await api.board.createCard.mutate({
@@ -206,7 +206,7 @@ function stopsWhileFingerprinting(): Promise<Measured> {
     });
     const begin = Date.now();
     await api.session.start.mutate({ slug, cardId: card.id });
-    while (!existsSync(join(place.dataDir, "dna-history/layouts.commit"))) await sleep(50);
+    while (!existsSync(join(sandbox.dataDir, "dna-history/layouts.commit"))) await sleep(50);
     return server.longestStops(begin);
   });
 }

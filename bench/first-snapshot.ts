@@ -8,10 +8,10 @@ const FILES = 50_000;
 
 function firstSnapshot(): Promise<Measured> {
   return withSite(async (site) => {
-    const { place, repo } = site;
+    const { sandbox, repo } = site;
     await fillRepo(site, FILES);
-    const bare = join(place.root, "bare.git");
-    const openStore = () => new SnapshotStore(join(place.root, "snapshots"), repo);
+    const bare = join(sandbox.root, "bare.git");
+    const openStore = () => new SnapshotStore(join(sandbox.root, "snapshots"), repo);
     return compareTimes(
       5,
       async () => {

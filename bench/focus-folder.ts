@@ -23,10 +23,10 @@ const newSession = async (workingProjectDir: string) =>
 
 function status(): Promise<Measured> {
   return withSite(async (site) => {
-    const { place, repo } = site;
+    const { sandbox, repo } = site;
     await fillRepo(site, FILES);
     changeFiles(repo, CHANGED, "Changed.");
-    const { focus } = apiOf(await startServer(place));
+    const { focus } = apiOf(await startServer(sandbox));
     const sessionId = await newSession(repo);
     const counts = ["diff", "--numstat", "-z", "--relative"];
     const commands = [
@@ -44,10 +44,10 @@ function status(): Promise<Measured> {
 
 function search(): Promise<Measured> {
   return withSite(async (site) => {
-    const { place, repo } = site;
+    const { sandbox, repo } = site;
     await fillRepo(site, FILES);
     changeFiles(repo, HITS, "Here is a needle.");
-    const { focus } = apiOf(await startServer(place));
+    const { focus } = apiOf(await startServer(sandbox));
     const sessionId = await newSession(repo);
     const options = { query: "needle", regex: false, caseSensitive: false, wholeWord: false };
     const args = ["--json", "--hidden", "--ignore-case", "--fixed-strings", "-e", options.query, "--", "."];
@@ -63,12 +63,12 @@ function search(): Promise<Measured> {
  * Measures the longest stops in a folder full of untracked files, as after installing packages without a `.gitignore`.
  */
 function stopsBesideUntracked(): Promise<Measured> {
-  return withSite(async ({ place, repo }) => {
+  return withSite(async ({ sandbox, repo }) => {
     for (let at = 0; at < FILES; at++) {
       if (at % 100 === 0) mkdirSync(join(repo, `part-${at / 100}`));
       writeFileSync(fileOf(repo, at), `This is file ${at}.\n`);
     }
-    const server = await startWatchedServer(place);
+    const server = await startWatchedServer(sandbox);
     const { focus } = apiOf(server);
     const sessionId = await newSession(repo);
     const options = { query: "file", regex: false, caseSensitive: true, wholeWord: false };

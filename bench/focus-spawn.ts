@@ -9,11 +9,11 @@ import { fillRepo, run, withSite } from "./site.js";
 const FILES = 50_000;
 
 /** Returns the milliseconds from calling `start` until its agent runs. */
-async function untilAgent({ place }: Site, start: () => Promise<unknown>): Promise<number> {
+async function untilAgent({ sandbox }: Site, start: () => Promise<unknown>): Promise<number> {
   const began = Date.now();
   const isIt = ({ at, terminal }: AgentLogEntry) => terminal === true && Date.parse(at) >= began;
   const [agent] = await Promise.all([
-    agentEvent(place.agentDir, "start", isIt, { timeoutMs: 120_000 }),
+    agentEvent(sandbox.agentDir, "start", isIt, { timeoutMs: 120_000 }),
     start(),
   ]);
   return Date.parse(agent.at) - began;
@@ -21,9 +21,9 @@ async function untilAgent({ place }: Site, start: () => Promise<unknown>): Promi
 
 function spawnInRecordedFolder(): Promise<Measured> {
   return withSite(async (site) => {
-    const { place, repo } = site;
+    const { sandbox, repo } = site;
     await fillRepo(site, FILES);
-    const server = await startServer(place);
+    const server = await startServer(sandbox);
     const { id: sessionId } = await new FocusSessionStore().createFrom("", { workingProjectDir: repo });
     const call = (name: string, more = {}) =>
       mutate<unknown>(server.url, `focus.${name}`, { sessionId, ...more });

@@ -39,11 +39,11 @@ export const focusTurnRow: Row = {
   measure: () =>
     withSite(async (site) => {
       await fillRepo(site, FILES);
-      const server = await startWatchedServer(site.place);
+      const server = await startWatchedServer(site.sandbox);
       const rounds: Measured[] = [];
       // Take the median of several rounds, because in the first one the server also loads its procedures.
       for (let round = 0; round < 3; round++) {
-        rounds.push(await stopOfTurn(server, site.place.agentDir, site.repo));
+        rounds.push(await stopOfTurn(server, site.sandbox.agentDir, site.repo));
       }
       await server.stop();
       return middleOf(rounds);

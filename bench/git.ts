@@ -11,24 +11,24 @@ const STARTED_FILES = 20_000;
 const LARGE_REPO_FILES = 50_000;
 
 /** Waits for the agent that starts in `folder`. Returns its start time in milliseconds. */
-async function agentStart({ place }: Site, folder: string): Promise<number> {
+async function agentStart({ sandbox }: Site, folder: string): Promise<number> {
   const isIt = ({ cwd, terminal }: AgentLogEntry) => cwd === folder && terminal === true;
-  const { at } = await agentEvent(place.agentDir, "start", isIt, { timeoutMs: 120_000 });
+  const { at } = await agentEvent(sandbox.agentDir, "start", isIt, { timeoutMs: 120_000 });
   return Date.parse(at);
 }
 
 function startOfCard(): Promise<Measured> {
   return withSite(async (site) => {
-    const { place, repo } = site;
+    const { sandbox, repo } = site;
     await fillRepo(site, STARTED_FILES);
-    const api = apiOf(await startWatchedServer(place));
+    const api = apiOf(await startWatchedServer(sandbox));
     let count = 0;
     return compareTimes(
       5,
       async () => {
         const name = `by-hand-${count++}`;
         // Not in the folder for cards' worktrees, because the server would remove it and slow down the next start.
-        const folder = join(place.home, name);
+        const folder = join(sandbox.home, name);
         const start = Date.now();
         await run("git", ["worktree", "add", "--quiet", "-b", name, folder], { cwd: repo });
         await run("tmux", ["-L", name, "new-session", "-d", "-c", folder, "claude"], { cwd: folder });
@@ -38,7 +38,7 @@ function startOfCard(): Promise<Measured> {
         const id = await site.addCard();
         const start = Date.now();
         const [time] = await Promise.all([
-          agentStart(site, join(place.worktreeDir, id)).then((at) => at - start),
+          agentStart(site, join(sandbox.worktreeDir, id)).then((at) => at - start),
           api.session.start.mutate({ slug: "site", cardId: id }),
         ]);
         return time;
@@ -51,18 +51,18 @@ function startOfCard(): Promise<Measured> {
 const largeRepo = once(() =>
   withSite(async (site) => {
     await fillRepo(site, LARGE_REPO_FILES);
-    const server = await startWatchedServer(site.place);
+    const server = await startWatchedServer(site.sandbox);
     const api = apiOf(server);
     const stops: Record<"scan" | "start" | "merge", Measured[]> = { scan: [], start: [], merge: [] };
     for (let round = 0; round < 3; round++) {
       const id = await site.addCard({ prompt: "append: part-0/file-0.txt more\ncommit: More" });
-      const look = Date.now();
+      const startedAt = Date.now();
       await api.trust.status.query({ folder: site.repo });
-      stops.scan.push(server.longestStops(look));
+      stops.scan.push(server.longestStops(startedAt));
       const begin = Date.now();
       await api.session.start.mutate({ slug: "site", cardId: id });
       const isOver = ({ at }: AgentLogEntry) => Date.parse(at) >= begin;
-      await agentEvent(site.place.agentDir, "turn-end", isOver, { timeoutMs: 120_000 });
+      await agentEvent(site.sandbox.agentDir, "turn-end", isOver, { timeoutMs: 120_000 });
       stops.start.push(server.longestStops(begin));
       const merge = Date.now();
       await api.session.approve.mutate({ slug: "site", taskId: id });

@@ -4,7 +4,7 @@ import { mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { openLiveSites } from "../test/bench/live-sites.js";
-import { openPlace, placesOpen } from "../test/bench/place.js";
+import { listOpenSandboxes, openSandbox } from "../test/bench/sandbox.js";
 import { type DesignTeam, openDesignTeam } from "../test/flows/design-machine.fixture.js";
 import { startWatchedServer } from "./loop-stops.js";
 import { compareTimes, type Measured, type Row } from "./measure.js";
@@ -21,14 +21,14 @@ const SITE = { id: "7", name: "Acme", repoPath: "clients/acme/site", status: "de
 const OUTPUT = `${SITE.repoPath}/output`;
 
 async function withTeam<T>(work: (team: DesignTeam) => Promise<T>): Promise<T> {
-  openPlace();
+  openSandbox();
   try {
     const team = await openDesignTeam();
     team.host.sites.push(SITE);
     team.cloud.documents.set("/api/whoami", { name: "Pat", canDeploySites: true });
     return await work(team);
   } finally {
-    for (const place of placesOpen()) await place.close().catch(() => undefined);
+    for (const sandbox of listOpenSandboxes()) await sandbox.close().catch(() => undefined);
   }
 }
 
@@ -60,7 +60,7 @@ find ../staged -type f -print0 | xargs -0 sha256sum > ../digests
 function staging(): Promise<Measured> {
   return withTeam(async (team) => {
     const machine = await team.openMachine();
-    const clone = await fillSite(team, machine.place.root);
+    const clone = await fillSite(team, machine.sandbox.root);
     const { api } = await machine.serve();
     const stage = async () => {
       const { id: runId } = team.cloud.deploys.start({ siteId: SITE.id });
@@ -80,7 +80,7 @@ function uploading(): Promise<Measured> {
   return withTeam(async (team) => {
     const { cloud } = team;
     const machine = await team.openMachine();
-    const output = join(await fillSite(team, machine.place.root), OUTPUT);
+    const output = join(await fillSite(team, machine.sandbox.root), OUTPUT);
     const { api } = await machine.serve();
     const { id: runId } = cloud.deploys.start({ siteId: SITE.id });
     cloud.deploys.skipTo(runId, "fetch");
@@ -125,7 +125,7 @@ function checking(): Promise<Measured> {
   return withTeam(async (team) => {
     const { sites, urls } = await openShop("<p>Page</p>".repeat(5_000));
     const machine = await team.openMachine();
-    Object.assign(machine.place.env, sites.env);
+    Object.assign(machine.sandbox.env, sites.env);
     const { api } = await machine.serve();
     const { deploys } = team.cloud;
     const { id: runId } = deploys.start({ siteId: SITE.id, playbook: "wordpress", domain: "shop.example" });
@@ -164,7 +164,7 @@ seq "$1" | xargs -P 8 -I @ sh -c '
 function askingForAccess(): Promise<Measured> {
   return withTeam(async (team) => {
     const machine = await team.openMachine();
-    const clone = await fillSite(team, machine.place.root, 1);
+    const clone = await fillSite(team, machine.sandbox.root, 1);
     for (let at = 1; at <= OWN_REPOS; at += 1) {
       const repo = await team.github.addRepo(`acme/site-${at}`);
       if (at === 1) {
@@ -184,7 +184,7 @@ function askingForAccess(): Promise<Measured> {
     const { api } = await machine.serve();
     return compareTimes(
       RUNS,
-      () => run("sh", ["-c", ASK_BY_HAND, "by-hand", String(OWN_REPOS)], { env: machine.place.env }),
+      () => run("sh", ["-c", ASK_BY_HAND, "by-hand", String(OWN_REPOS)], { env: machine.sandbox.env }),
       async () => {
         // The server caches the answers for each user, so every round needs a new user.
         user += 1;
@@ -205,8 +205,8 @@ function stops(): Promise<Measured> {
     const { sites } = await openShop("<div class=a><img src=a>".repeat(10_000));
     sites.pages[HOME] = "<img ".repeat(1_000_000);
     const machine = await team.openMachine();
-    Object.assign(machine.place.env, sites.env);
-    const clone = await fillSite(team, machine.place.root, 1_000);
+    Object.assign(machine.sandbox.env, sites.env);
+    const clone = await fillSite(team, machine.sandbox.root, 1_000);
     const large = join(clone, OUTPUT, "film");
     mkdirSync(large);
     for (let at = 0; at < 12; at += 1) writeFileSync(join(large, `${at}.mp4`), randomBytes(25_000_000));
@@ -217,7 +217,7 @@ function stops(): Promise<Measured> {
     await run("git", ["add", "--all"], { cwd: clone });
     await run("git", ["commit", "--quiet", "--message=Films"], { cwd: clone });
     await run("git", ["push", "--quiet", "origin", "HEAD:main"], { cwd: clone });
-    const server = await startWatchedServer(machine.place);
+    const server = await startWatchedServer(machine.sandbox);
     const api = apiOf(server);
     const { deploys } = team.cloud;
     const hosted = deploys.start({ siteId: SITE.id }).id;

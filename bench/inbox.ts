@@ -8,11 +8,11 @@ const FIRST_PAGE = 50;
 const RUNS = 15;
 
 function firstPage(): Promise<Measured> {
-  return withSite(async ({ place }) => {
+  return withSite(async ({ sandbox }) => {
     const google = await openGoogleAccount();
     google.units.perMinute = Number.POSITIVE_INFINITY;
-    Object.assign(place.env, google.env);
-    google.connect(place.dataDir);
+    Object.assign(sandbox.env, google.env);
+    google.connect(sandbox.dataDir);
     google.mails = Array.from({ length: THREADS }, (_, at) => ({
       id: `m${at}`,
       threadId: `t${at}`,
@@ -25,7 +25,7 @@ function firstPage(): Promise<Measured> {
       body: "Could you have a look at the page for me, please?",
       labels: ["INBOX"],
     }));
-    const { inbox } = apiOf(await startServer(place));
+    const { inbox } = apiOf(await startServer(sandbox));
     /**
      * Opens the inbox as if for the first time. The server caches each thread until it changes, so this changes them
      * first.

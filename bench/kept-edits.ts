@@ -42,13 +42,13 @@ async function fillDesigns(origin: string, dir: string): Promise<void> {
 }
 
 function keepEdits(): Promise<Measured> {
-  return withSite(async ({ place }) => {
-    const github = openGitHub(place);
-    const byHand = join(place.tmpDir, "by-hand");
+  return withSite(async ({ sandbox }) => {
+    const github = openGitHub(sandbox);
+    const byHand = join(sandbox.tmpDir, "by-hand");
     await fillDesigns(await github.addRepo("acme/by-hand"), byHand);
-    await fillDesigns(await github.addRepo(REPO), join(place.tmpDir, "colleague"));
-    await runProgram(place, ["config", "set", "dnaRepo", REPO]);
-    const api = apiOf(await startServer(place));
+    await fillDesigns(await github.addRepo(REPO), join(sandbox.tmpDir, "colleague"));
+    await runProgram(sandbox, ["config", "set", "dnaRepo", REPO]);
+    const api = apiOf(await startServer(sandbox));
     const synced = await api.dnaGit.sync.mutate();
     if (!synced.ok) throw new Error(synced.message);
 

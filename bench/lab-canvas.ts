@@ -115,8 +115,8 @@ async function openPlain(board: BlueprintBoard): Promise<{ page: Page; open: () 
 }
 
 const canvases = once(() =>
-  withSite(async ({ place, repo }) => {
-    const { url } = await startServer(place);
+  withSite(async ({ sandbox, repo }) => {
+    const { url } = await startServer(sandbox);
     const { blueprint } = apiOf({ url });
     const { id: blueprintId } = await blueprint.create.mutate({ name: "Large", dir: repo });
     const board = largeBoard();

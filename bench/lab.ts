@@ -94,23 +94,23 @@ function saving(): Promise<Measured> {
 /** Both measurements use the same library. Only in the second is a Lab linked to the card's repository. */
 function startOfCard(): Promise<Measured> {
   return withSite(async (site) => {
-    const { place, repo } = site;
+    const { sandbox, repo } = site;
     await fillRepo(site, FILES);
     const { id: blueprintId } = fillLibrary(site);
-    const api = apiOf(await startServer(place));
+    const api = apiOf(await startServer(sandbox));
     const start = async (linkedDir: string) => {
       await api.blueprint.setLinkedDir.mutate({ blueprintId, linkedDir });
       const cardId = await site.addCard();
-      const folder = join(place.worktreeDir, cardId);
+      const folder = join(sandbox.worktreeDir, cardId);
       const begin = Date.now();
       await api.session.start.mutate({ slug: "site", cardId });
-      const { at } = await agentEvent(place.agentDir, "start", ({ cwd }) => cwd === folder);
+      const { at } = await agentEvent(sandbox.agentDir, "start", ({ cwd }) => cwd === folder);
       return Date.parse(at) - begin;
     };
     await start(repo);
     return compareTimes(
       7,
-      () => start(place.home),
+      () => start(sandbox.home),
       () => start(repo),
     );
   });
@@ -119,7 +119,7 @@ function startOfCard(): Promise<Measured> {
 function stopWhileSaving(): Promise<Measured> {
   return withSite(async (site) => {
     const { id: blueprintId, boards } = fillLibrary(site);
-    const server = await startWatchedServer(site.place);
+    const server = await startWatchedServer(site.sandbox);
     const api = apiOf(server);
     const board = boards.root ?? boardOf([]);
     const save = () => api.blueprint.saveBoard.mutate({ blueprintId, boardKey: "root", board });

@@ -1,7 +1,7 @@
 import { spawn } from "node:child_process";
 import { existsSync, readFileSync } from "node:fs";
 import { join, resolve } from "node:path";
-import type { Place } from "../test/bench/place.js";
+import type { Sandbox } from "../test/bench/sandbox.js";
 import { type RunningServer, startServer } from "../test/bench/server.js";
 import type { Measured } from "./measure.js";
 
@@ -11,15 +11,15 @@ export interface WatchedServer extends RunningServer {
 }
 
 /** Starts the server, and an idle process to compare it with. Stops of the idle process are caused by the machine. */
-export async function startWatchedServer(place: Place): Promise<WatchedServer> {
-  const fileOf = (name: string) => join(place.root, `${name}.stops`);
+export async function startWatchedServer(sandbox: Sandbox): Promise<WatchedServer> {
+  const fileOf = (name: string) => join(sandbox.root, `${name}.stops`);
   const program = resolve(import.meta.dirname, "watched-program.mjs");
-  const server = await startServer(place, { program, env: { BENCH_STOPS_FILE: fileOf("server") } });
+  const server = await startServer(sandbox, { program, env: { BENCH_STOPS_FILE: fileOf("server") } });
   const idle = spawn(process.execPath, [resolve(import.meta.dirname, "watch-loop.mjs")], {
-    env: { ...place.env, BENCH_STOPS_FILE: fileOf("idle") },
+    env: { ...sandbox.env, BENCH_STOPS_FILE: fileOf("idle") },
     stdio: "ignore",
   });
-  place.onClose(() => idle.kill("SIGKILL"));
+  sandbox.onClose(() => idle.kill("SIGKILL"));
   const longest = (name: string, since: number) => {
     if (!existsSync(fileOf(name))) return 0;
     const lines = readFileSync(fileOf(name), "utf8").split("\n").filter(Boolean);

@@ -9,10 +9,10 @@ const FILE_BYTES = 25_000_000;
 const ROUNDS = 3;
 
 function stopsWhileReading(): Promise<Measured> {
-  return withSite(async ({ place }) => {
+  return withSite(async ({ sandbox }) => {
     const google = await openGoogleAccount();
-    Object.assign(place.env, google.env);
-    google.connect(place.dataDir);
+    Object.assign(sandbox.env, google.env);
+    google.connect(sandbox.dataDir);
     const line = "<p class='x'>The <b>newsletter</b> form&nbsp;is too <i>low</i>.</p>\n";
     google.mails.push({
       ...{ id: "mail", threadId: "thread", at: 0, headers: {}, labels: [] },
@@ -20,7 +20,7 @@ function stopsWhileReading(): Promise<Measured> {
       mimeType: "text/html",
       files: [{ filename: "film.mp4", mimeType: "video/mp4", content: randomBytes(FILE_BYTES) }],
     });
-    const server = await startWatchedServer(place);
+    const server = await startWatchedServer(sandbox);
     const { gmail } = apiOf(server);
     const rounds: Measured[] = [];
     for (let round = 0; round < ROUNDS; round++) {

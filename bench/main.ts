@@ -1,5 +1,5 @@
 import { loadavg } from "node:os";
-import { discardPlace, placesOpen, sweepAbandonedPlaces } from "../test/bench/place.js";
+import { discardSandbox, listOpenSandboxes, sweepAbandonedSandboxes } from "../test/bench/sandbox.js";
 import { limitOf, type Measured, type Row } from "./measure.js";
 import { rows } from "./rows.js";
 
@@ -14,9 +14,9 @@ export async function runBench(words: readonly string[]): Promise<number> {
     console.error(`No row has these words. There are:\n${rows.map(({ path }) => `  ${path}`).join("\n")}`);
     return 1;
   }
-  sweepAbandonedPlaces();
+  sweepAbandonedSandboxes();
   const discardAll = () => {
-    for (const { root } of placesOpen()) discardPlace(root);
+    for (const { root } of listOpenSandboxes()) discardSandbox(root);
   };
   process.once("exit", discardAll);
   for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.once(signal, () => process.exit(1));

@@ -3,7 +3,7 @@ import { once } from "node:events";
 import { appendFileSync } from "node:fs";
 import { join, resolve } from "node:path";
 import { build, stop } from "esbuild";
-import type { Place } from "../test/bench/place.js";
+import type { Sandbox } from "../test/bench/sandbox.js";
 import { compareTimes, type Measured, type Row } from "./measure.js";
 import type { MergeOrder } from "./merge-worker.js";
 import { fillRepo, run, withSite } from "./site.js";
@@ -28,8 +28,8 @@ git -C "$2" branch -d "$3"
  * Starts a worker about as large as the server. This process is larger, because it also holds all measuring tools, and
  * would take longer to start git.
  */
-async function startWorker(place: Place) {
-  const outfile = join(place.root, "merge-worker.mjs");
+async function startWorker(sandbox: Sandbox) {
+  const outfile = join(sandbox.root, "merge-worker.mjs");
   await build({
     entryPoints: [resolve(import.meta.dirname, "merge-worker.ts")],
     outfile,
@@ -40,8 +40,8 @@ async function startWorker(place: Place) {
   });
   // Ends esbuild's own process. Otherwise it would be reported as left running.
   await stop();
-  const worker = fork(outfile, { env: place.env, stdio: ["ignore", "ignore", "inherit", "ipc"] });
-  place.onClose(() => worker.kill("SIGKILL"));
+  const worker = fork(outfile, { env: sandbox.env, stdio: ["ignore", "ignore", "inherit", "ipc"] });
+  sandbox.onClose(() => worker.kill("SIGKILL"));
   return async (order: MergeOrder): Promise<number> => {
     worker.send(order);
     const [time] = await once(worker, "message");
@@ -52,14 +52,14 @@ async function startWorker(place: Place) {
 
 function mergeBack(): Promise<Measured> {
   return withSite(async (site) => {
-    const { place, repo } = site;
+    const { sandbox, repo } = site;
     await fillRepo(site, FILES);
-    const merge = await startWorker(place);
+    const merge = await startWorker(sandbox);
     let count = 0;
     /** Creates a worktree with uncommitted changes, and a new commit on its base. */
     async function work(): Promise<MergeOrder> {
       const id = `work-${count++}`;
-      const folder = join(place.worktreeDir, id);
+      const folder = join(sandbox.worktreeDir, id);
       await run("git", ["worktree", "add", "--quiet", "-b", `plenara/${id}`, folder], { cwd: repo });
       appendFileSync(join(folder, "part-0/file-0.txt"), `${id}\n`);
       appendFileSync(join(repo, "part-1/file-100.txt"), `${id}\n`);

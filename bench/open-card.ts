@@ -15,10 +15,10 @@ function openCard(): Promise<Measured> {
       title: "Long work",
       prompt: `print: ${HISTORY_LINES} ${line}\nuntil: go`,
     });
-    const server = await startServer(site.place);
+    const server = await startServer(site.sandbox);
     await apiOf(server).session.start.mutate({ slug: "site", cardId: id });
     const isPrinted = ({ verb }: AgentLogEntry) => verb === "until";
-    await agentEvent(site.place.agentDir, "order", isPrinted, { timeoutMs: 60_000 });
+    await agentEvent(site.sandbox.agentDir, "order", isPrinted, { timeoutMs: 60_000 });
 
     const times: number[] = [];
     for (let round = 0; round < 7; round++) {
@@ -31,13 +31,13 @@ function openCard(): Promise<Measured> {
           window.addEventListener(
             "click",
             ({ timeStamp }) => {
-              const look = () => {
+              const check = () => {
                 const rows = [...document.querySelectorAll(".xterm-rows")];
                 if (rows.some((each) => each.textContent?.includes("esc")))
                   done(performance.now() - timeStamp);
-                else requestAnimationFrame(look);
+                else requestAnimationFrame(check);
               };
-              look();
+              check();
             },
             { capture: true, once: true },
           );

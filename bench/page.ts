@@ -43,7 +43,7 @@ const firstLoad = once(() =>
   withSite(async (site) => {
     await addProjects(site, 50);
     await fillBoard(site, FEW_CARDS);
-    const server = await startServer(site.place);
+    const server = await startServer(site.sandbox);
     const times: { bare: number[]; ours: number[] } = { bare: [], ours: [] };
     const sizes = { js: 0, css: 0 };
     for (let round = 0; round < 5; round++) {
@@ -75,14 +75,14 @@ async function packedSize(urls: readonly string[]): Promise<number> {
 /** Records what a page with a full board, and its server, do while nobody uses them. */
 const atRest = once(() =>
   withSite(async (site) => {
-    const { place } = site;
+    const { sandbox } = site;
     await addProjects(site, 60);
     await fillBoard(site, MANY_CARDS);
-    const log = join(place.root, "git-calls");
+    const log = join(sandbox.root, "git-calls");
     const { stdout: git } = await run("sh", ["-c", "command -v git"]);
     const wrapper = `#!/bin/sh\necho "$*" >>${log}\nexec ${git.trim()} "$@"\n`;
-    writeFileSync(join(place.binDir, "git"), wrapper, { mode: 0o755 });
-    const server = await startServer(place);
+    writeFileSync(join(sandbox.binDir, "git"), wrapper, { mode: 0o755 });
+    const server = await startServer(sandbox);
     const page = await openPage();
     await openBoard(page, server.url);
     // Wait until the work that follows a start is done.
@@ -106,10 +106,10 @@ const atRest = once(() =>
 
     // An open page asks for its project's branch, so watch the server without a page.
     await sleep(1_000);
-    const before = filesOf(place.dataDir);
+    const before = filesOf(sandbox.dataDir);
     writeFileSync(log, "");
     await sleep(REST_MS);
-    const written = [...filesOf(place.dataDir)].flatMap(([path, state]) =>
+    const written = [...filesOf(sandbox.dataDir)].flatMap(([path, state]) =>
       before.get(path) === state ? [] : [path],
     );
     const calls = readFileSync(log, "utf8").split("\n").filter(Boolean);
@@ -181,7 +181,7 @@ async function boardTimes(site: Site, url: string, cards: number) {
 
 const boards = once(() =>
   withSite(async (site) => {
-    const { url } = await startServer(site.place);
+    const { url } = await startServer(site.sandbox);
     const few = await boardTimes(site, url, FEW_CARDS);
     const many = await boardTimes(site, url, MANY_CARDS);
     const beside = (what: "key" | "step"): Measured => ({ bare: few[what], ours: many[what] });

@@ -22,10 +22,10 @@ function PlainCanvas({ nodes, edges }: BlueprintBoard) {
   );
 }
 
-const place = document.createElement("div");
-place.style.cssText = "position: fixed; inset: 0";
-document.body.append(place);
-const root = createRoot(place);
+const container = document.createElement("div");
+container.style.cssText = "position: fixed; inset: 0";
+document.body.append(container);
+const root = createRoot(container);
 
 /** Shows a board, or clears the page if there is none. */
 const show = (board?: BlueprintBoard) => root.render(board && <PlainCanvas {...board} />);

@@ -38,9 +38,9 @@ async function withCowork(
   items: readonly CoworkerItem[],
   work: (page: Page) => Promise<Measured>,
 ): Promise<Measured> {
-  return withSite(async ({ place }) => {
+  return withSite(async ({ sandbox }) => {
     await writeJsonFile(join(getDataDir(), "coworker/items.json"), items);
-    const { url } = await startServer(place);
+    const { url } = await startServer(sandbox);
     const page = await openPage();
     await page.addInitScript(() => localStorage.setItem("voxbury:appMode", "coworker"));
     await page.goto(url);

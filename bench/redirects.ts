@@ -20,8 +20,8 @@ const map = (count: number, destination: (index: number) => string) =>
 
 /** Measures how long terminals would be held up while the server reads a large list of redirects. */
 function analysis(): Promise<Measured> {
-  return withSite(async ({ place }) => {
-    const server = await startWatchedServer(place);
+  return withSite(async ({ sandbox }) => {
+    const server = await startWatchedServer(sandbox);
     const api = apiOf(server);
     const analyse = (text: string) => api.seo.analyse.mutate({ files: [{ name: "map.csv", text }] });
     await analyse(map(10, () => "/new"));

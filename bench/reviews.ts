@@ -16,10 +16,10 @@ const CLOSINGS = 31;
 const DISTANCE_MS = 20;
 const SETTLING_MS = 5_000;
 
-async function joinTeam({ place }: Site): Promise<TeamCloud> {
+async function joinTeam({ sandbox }: Site): Promise<TeamCloud> {
   const cloud = await openTeamCloud();
   const settings = { enabled: true, workersUrl: cloud.url, apiToken: cloud.token };
-  await runProgram(place, ["config", "set", "cloud", JSON.stringify(settings)]);
+  await runProgram(sandbox, ["config", "set", "cloud", JSON.stringify(settings)]);
   return cloud;
 }
 
@@ -28,7 +28,7 @@ const onDesign = (number: number) => ({ project_slug: "site", design_card_id: `d
 function stopsWhileCopying(): Promise<Measured> {
   return withSite(async (site) => {
     const cloud = await joinTeam(site);
-    const server = await startWatchedServer(site.place);
+    const server = await startWatchedServer(site.sandbox);
     const api = apiOf(server);
     const thread = cloud.reviews.write(
       { ...onDesign(1), body: "Use this film" },

@@ -15,24 +15,24 @@ export async function withSite<T>(work: (site: Site) => Promise<T>): Promise<T> 
   const site = await openSite();
   const result = await work(site).catch(async (error) => {
     // Closing may complain about what the failed work left running, but only the first error matters.
-    await site.place.close().catch(() => undefined);
+    await site.sandbox.close().catch(() => undefined);
     throw error;
   });
-  await site.place.close();
+  await site.sandbox.close();
   return result;
 }
 
 /** Registers `count` more projects. */
-export async function addProjects({ place }: Site, count: number): Promise<void> {
+export async function addProjects({ sandbox }: Site, count: number): Promise<void> {
   const { registry } = createServerContext(await loadConfig());
   for (let number = 1; number <= count; number++) {
-    const folder = join(place.home, `project-${number}`);
+    const folder = join(sandbox.home, `project-${number}`);
     mkdirSync(folder);
     await registry.add(folder, `Project ${number}`);
   }
 }
 
-export const boardFile = ({ place }: Site) => join(place.dataDir, "projects/site/board.json");
+export const boardFile = ({ sandbox }: Site) => join(sandbox.dataDir, "projects/site/board.json");
 
 /** Fills the board with copies of a real card that has a long prompt. Returns their ids. */
 export async function fillBoard(site: Site, count: number, promptChars = 4_000): Promise<string[]> {

@@ -5,7 +5,7 @@ import { setTimeout as sleep } from "node:timers/promises";
 import { spawn } from "@lydell/node-pty";
 import { WebSocket } from "ws";
 import { once } from "../server/lib/once.js";
-import type { Place } from "../test/bench/place.js";
+import type { Sandbox } from "../test/bench/sandbox.js";
 import { type RunningServer, startServer } from "../test/bench/server.js";
 import type { Site } from "../test/flows/session-server.js";
 import { agentEvent } from "../test/stand-ins/claude/control.js";
@@ -45,20 +45,20 @@ function watcher() {
   };
 }
 
-function openPty(place: Place, command: string, words: string[]): Terminal {
-  const { env, home } = place;
+function openPty(sandbox: Sandbox, command: string, words: string[]): Terminal {
+  const { env, home } = sandbox;
   const pty = spawn(command, words, { cols: 120, rows: 30, cwd: home, env });
-  place.onClose(() => pty.kill("SIGKILL"));
+  sandbox.onClose(() => pty.kill("SIGKILL"));
   const { take, shows } = watcher();
   pty.onData(take);
   return { write: (text) => pty.write(text), shows };
 }
 
 /** Opens the project's shell, as the page does. */
-async function openShell({ place }: Site, server: RunningServer): Promise<Terminal> {
+async function openShell({ sandbox }: Site, server: RunningServer): Promise<Terminal> {
   const { shellId: taskId } = await apiOf(server).session.spawnShell.mutate({ slug: "site" });
   const socket = new WebSocket(`${server.url.replace("http", "ws")}/ws/terminal`);
-  place.onClose(() => socket.terminate());
+  sandbox.onClose(() => socket.terminate());
   const { take, shows } = watcher();
   socket.on("message", (message) => {
     const { type, data } = JSON.parse(message.toString());
@@ -82,20 +82,20 @@ async function enter(terminal: Terminal, line: string): Promise<void> {
 
 function echoOfKeys(): Promise<Measured> {
   return withSite(async (site) => {
-    const { place } = site;
-    const server = await startServer(place);
+    const { sandbox } = site;
+    const server = await startServer(sandbox);
     const api = apiOf(server);
     for (let at = 0; at < BUSY_AGENTS; at++) {
       const id = await site.addCard({ prompt: "print: 1000000 at 20 A line of an agent at work" });
       await api.session.start.mutate({ slug: "site", cardId: id });
       const isHere = ({ pid }: { pid: number }) => pid > 0;
-      await agentEvent(place.agentDir, "order", isHere, { timeoutMs: 60_000 });
+      await agentEvent(sandbox.agentDir, "order", isHere, { timeoutMs: 60_000 });
     }
     const ours = await openShell(site, server);
     await run("tmux", ["-L", "bare", "new-session", "-d", "-x", "120", "-y", "30", "bash"], {
-      env: place.env,
+      env: sandbox.env,
     });
-    const bare = openPty(place, "tmux", ["-L", "bare", "attach"]);
+    const bare = openPty(sandbox, "tmux", ["-L", "bare", "attach"]);
     const times = new Map<Terminal, number[]>();
     for (const terminal of [bare, ours]) {
       await enter(terminal, "clear");
@@ -125,17 +125,17 @@ const memoryOf = (pid: number) =>
 
 const flood = once(() =>
   withSite(async (site) => {
-    const { place } = site;
-    const file = join(place.home, "flood.txt");
+    const { sandbox } = site;
+    const file = join(sandbox.home, "flood.txt");
     const line = `${"All work and no play. ".repeat(4)}\n`;
     const stream = createWriteStream(file);
     stream.end(line.repeat((FLOOD_MB * 1024 * 1024) / line.length));
     await event(stream, "close");
 
-    const server = await startServer(place);
-    const bare = openPty(place, "bash", []);
+    const server = await startServer(sandbox);
+    const bare = openPty(sandbox, "bash", []);
     const ours = await openShell(site, server);
-    for (const terminal of [bare, ours]) await enter(terminal, `cd ${place.home}`);
+    for (const terminal of [bare, ours]) await enter(terminal, `cd ${sandbox.home}`);
     const before = memoryOf(server.pid);
     let most = before;
     const watch = setInterval(() => {

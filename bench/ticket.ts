@@ -15,9 +15,9 @@ function moveOfCard(): Promise<Measured> {
     const marrowby = await openMarrowby();
     marrowby.replace("* /**", { delayMs: DELAY_MS, json: { data: {} } });
     const config = { marrowbyBaseUrl: marrowby.url, marrowbyApiToken: "ticket-token" };
-    writeFileSync(join(site.place.dataDir, "config.json"), JSON.stringify(config));
+    writeFileSync(join(site.sandbox.dataDir, "config.json"), JSON.stringify(config));
     const [plain = "", linked = ""] = await fillBoard(site, CARDS);
-    const api = apiOf(await startServer(site.place));
+    const api = apiOf(await startServer(site.sandbox));
     await api.board.updateCard.mutate({
       slug: "site",
       cardId: linked,

@@ -66,13 +66,13 @@ export async function projectsOfFolder<Project extends Pick<ProjectWithFolder, "
   projects: readonly Project[],
   folders: ProjectFolders = projectFolders,
 ): Promise<Project[]> {
-  const places = await Promise.all(
+  const locations = await Promise.all(
     projects
       .filter(({ repoPath }) => repoPath)
       .map(async (project) => ({ project, path: await folders.realPath(project.repoPath) })),
   );
-  const around = (place: string) => {
-    const holding = places.filter(({ path }) => isInside(place, path));
+  const around = (folder: string) => {
+    const holding = locations.filter(({ path }) => isInside(folder, path));
     const longest = Math.max(...holding.map(({ path }) => path.length));
     return holding.filter(({ path }) => path.length === longest).map(({ project }) => project);
   };
@@ -86,7 +86,7 @@ export async function projectsOfFolder<Project extends Pick<ProjectWithFolder, "
   if (!origin) return owners;
   const elsewhere = around(origin);
   if (elsewhere.length > 0) return elsewhere;
-  const parts = places.filter(({ path }) => isInside(path, origin)).map(({ project }) => project);
+  const parts = locations.filter(({ path }) => isInside(path, origin)).map(({ project }) => project);
   return parts.length > 0 ? parts : owners;
 }
 

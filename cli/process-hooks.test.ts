@@ -1,7 +1,7 @@
 import { join } from "node:path";
 import { build, stop } from "esbuild";
 import { expect, it } from "vitest";
-import { filePlace, runProgram } from "../test/bench/index.js";
+import { fileSandbox, runProgram } from "../test/bench/index.js";
 
 /** Both kinds of error, and work that isn't done yet when they happen. */
 const TASKS = `
@@ -11,7 +11,7 @@ const TASKS = `
 `;
 
 async function runWithHooks(name: string, setUp: string) {
-  const program = join(filePlace().tmpDir, `${name}.mjs`);
+  const program = join(fileSandbox().tmpDir, `${name}.mjs`);
   await build({
     stdin: {
       contents: `import * as hooks from "./process-hooks.ts"; hooks.installProcessHooks(); ${setUp} ${TASKS}`,
@@ -23,7 +23,7 @@ async function runWithHooks(name: string, setUp: string) {
     outfile: program,
   });
   await stop();
-  return runProgram(filePlace(), [], { program });
+  return runProgram(fileSandbox(), [], { program });
 }
 
 it("makes a command fail, and prints only the message", async () => {

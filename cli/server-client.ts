@@ -37,10 +37,10 @@ export function serverRpcClient(port: number) {
  * end with the agent's card.
  */
 function describeUnreachable(port: number, reason: string): string {
-  const place = `plenara at 127.0.0.1:${port}`;
+  const serverName = `plenara at 127.0.0.1:${port}`;
   return process.env[AGENT_CARD]
-    ? `Could not reach ${place} (${reason}). Ask the user to start it.`
-    : `Could not reach ${place}. Start it and re-run. (${reason})`;
+    ? `Could not reach ${serverName} (${reason}). Ask the user to start it.`
+    : `Could not reach ${serverName}. Start it and re-run. (${reason})`;
 }
 
 async function explainFailure<Output>(port: number, name: string, call: Promise<Output>): Promise<Output> {

@@ -64,8 +64,8 @@ export const TOOL_SERVERS: readonly CommandRow[] = [
     async load(config) {
       const { memoryProject } = await import("./memory-project.js");
       const { runMemoryMcp } = await import("../mcp/memory/run-memory-mcp.js");
-      return async ({ scope, ...place }) => {
-        const slug = await memoryProject(place);
+      return async ({ scope, ...location }) => {
+        const slug = await memoryProject(location);
         if (slug !== null) await runMemoryMcp(config, { slug, scope });
       };
     },

@@ -52,10 +52,10 @@ it("sends the whole answer if its type or the order of its members has changed",
 it("notices changes inside the same object", () => {
   const job = { id: "a", lines: ["one"] };
   const jobs = [job, Object.freeze({ id: "b" })];
-  const told = snapshotAnswer(jobs);
-  expect(changesOf(told, jobs)).toEqual({ runs: [[0, 2]] });
+  const snapshot = snapshotAnswer(jobs);
+  expect(changesOf(snapshot, jobs)).toEqual({ runs: [[0, 2]] });
   job.lines.push("two");
-  expect(changesOf(told, jobs)).toEqual({ runs: [{ added: [job] }, [1, 1]] });
+  expect(changesOf(snapshot, jobs)).toEqual({ runs: [{ added: [job] }, [1, 1]] });
   jobs.pop();
   expect(changesOf(snapshotAnswer([job, 7]), jobs)).toEqual({ runs: [[0, 1]] });
 });

@@ -54,25 +54,25 @@ export function withChanges(known: unknown, changes: AnswerChanges): unknown {
 }
 
 function runsOf(before: readonly unknown[], after: readonly unknown[]): Run[] {
-  const places = new Map(before.map((member, at) => [nameOf(member, at), at]));
+  const positions = new Map(before.map((member, at) => [nameOf(member, at), at]));
   /**
    * Returns the position that a member had before. Null if it is new or has changed. Checks the same position first,
    * because most members don't move.
    */
-  const placeOf = (member: unknown, at: number) => {
+  const positionOf = (member: unknown, at: number) => {
     if (at < before.length && isSame(before[at], member)) return at;
-    const place = places.get(nameOf(member, at));
-    return place !== undefined && place !== at && isSame(before[place], member) ? place : null;
+    const oldIndex = positions.get(nameOf(member, at));
+    return oldIndex !== undefined && oldIndex !== at && isSame(before[oldIndex], member) ? oldIndex : null;
   };
   const runs: Run[] = [];
   for (const [at, member] of after.entries()) {
-    const place = placeOf(member, at);
+    const oldIndex = positionOf(member, at);
     const last = runs.at(-1);
-    if (place === null) {
+    if (oldIndex === null) {
       if (last && "added" in last) last.added.push(member);
       else runs.push({ added: [member] });
-    } else if (Array.isArray(last) && last[0] + last[1] === place) last[1] += 1;
-    else runs.push([place, 1]);
+    } else if (Array.isArray(last) && last[0] + last[1] === oldIndex) last[1] += 1;
+    else runs.push([oldIndex, 1]);
   }
   return runs;
 }

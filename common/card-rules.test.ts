@@ -20,8 +20,8 @@ it.each([
   ["nothing of another text", "Text", "Other\n\n**Claude:** Done", "New"],
   ["nothing that was typed on", "Text", "Text and more", "New"],
   ["nothing that the edit holds already", "", "Ne", "New"],
-])("keeps %s when notes are saved that were edited in the meantime", (_, begunFrom, stored, saved) => {
-  expect(withAddedNotes("New", begunFrom, stored)).toBe(saved);
+])("keeps %s when notes are saved that were edited in the meantime", (_, original, stored, saved) => {
+  expect(withAddedNotes("New", original, stored)).toBe(saved);
 });
 
 it.each([

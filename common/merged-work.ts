@@ -77,8 +77,8 @@ export function describeGoneBases(merged: readonly MergedWork[]): string {
   return merged
     .filter(({ goneBase, unmoved }) => goneBase && !unmoved)
     .map(({ branch, goneBase, repo }) => {
-      const place = repo ? ` in ${repo}` : "";
-      return `The base branch '${goneBase}' is gone, so the work is on '${branch}'${place}.`;
+      const location = repo ? ` in ${repo}` : "";
+      return `The base branch '${goneBase}' is gone, so the work is on '${branch}'${location}.`;
     })
     .join(" ");
 }

@@ -17,6 +17,6 @@ export function partOfRepository(folder: string, repository: string): string {
  * sentence.
  */
 export function worksInFolder(reason: string, isClaude: boolean): string {
-  const place = `${reason}, so ${isClaude ? "Claude" : "the agent"} works in the folder itself.`;
-  return `${place} Plenara can't undo what a task does there. In Focus it can.`;
+  const sentence = `${reason}, so ${isClaude ? "Claude" : "the agent"} works in the folder itself.`;
+  return `${sentence} Plenara can't undo what a task does there. In Focus it can.`;
 }

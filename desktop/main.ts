@@ -46,7 +46,7 @@ async function main(): Promise<void> {
     executable,
     profileDir: browserFolder(executable, getDesktopBrowserDir()),
     getPorts: possiblePorts,
-    place: positionFile(getDesktopWindowPath()),
+    positionFile: positionFile(getDesktopWindowPath()),
     updater: createUpdater({ log: desktopLog, endProcess }),
     endProcess,
     log: desktopLog,

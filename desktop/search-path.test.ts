@@ -2,7 +2,7 @@ import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, describe, expect, it } from "vitest";
 import { augmentPath } from "../server/lib/process/usual-folders.js";
-import { filePlace } from "../test/bench/index.js";
+import { fileSandbox } from "../test/bench/index.js";
 import { loginShellPath } from "./search-path.js";
 
 const { SHELL } = process.env;
@@ -12,7 +12,7 @@ afterEach(() => {
 
 /** Makes this script the user's login shell. */
 function useShell(script: string): string {
-  const path = join(filePlace().tmpDir, "shell");
+  const path = join(fileSandbox().tmpDir, "shell");
   writeFileSync(path, `#!/bin/sh\n${script}\n`, { mode: 0o755 });
   process.env.SHELL = path;
   return path;

@@ -7,12 +7,12 @@ import { repairItems } from "../server/cowork/items/repairs.js";
 import { startTrackedRun } from "../server/cowork/items/tracked-run.js";
 import { runGscReview } from "../server/cowork/search-review/run-review.js";
 import { coworkItemStatus } from "../web-ui/shell/cowork/cowork-status.js";
-import { openPlace } from "./bench/index.js";
+import { openSandbox } from "./bench/index.js";
 
 let ctx: OpenedContext;
 let app: ReturnType<typeof createAppCaller>["coworker"];
 beforeEach(() => {
-  openPlace({ apply: true });
+  openSandbox({ apply: true });
   ctx = createServerContext(defaultConfig());
   app = createAppCaller(ctx).coworker;
 });

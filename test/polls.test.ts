@@ -11,7 +11,7 @@ import { newCard } from "../server/store/board/new-card.js";
 import { getBlueprintPath, getFocusSessionPath, getProjectDir } from "../server/store/paths.js";
 import { rpcLinks } from "../web-ui/kit/rpc-links.js";
 import { filesOpened } from "./bench/files-opened.js";
-import { filePlace, fillCowork } from "./bench/index.js";
+import { fileSandbox, fillCowork } from "./bench/index.js";
 import { type OpenServer, openHttpServer } from "./flows/http-server.fixture.js";
 
 const MANY = 200;
@@ -28,7 +28,7 @@ function save(path: string, value: unknown): void {
 
 /** Fills the data directory with what a user has after a year. */
 function fillMachine(): void {
-  const { dataDir } = filePlace();
+  const { dataDir } = fileSandbox();
   const at = "2026-03-10T09:00:00.000Z";
   const folder = getProjectDir("site");
   const cards = many((index) => {
@@ -107,7 +107,7 @@ describe("a poll of an open window without changes", () => {
     const opened = await filesOpened(async () => {
       again = await ask();
     });
-    const { dataDir } = filePlace();
+    const { dataDir } = fileSandbox();
     const own = opened
       .filter((path) => path.startsWith(dataDir))
       .map((path) => path.slice(dataDir.length + 1));

@@ -2,12 +2,18 @@ import { homedir } from "node:os";
 import { afterAll, beforeEach, vi } from "vitest";
 import { assertIsolated, assertIsolatedLoginShell } from "./bench/guard.js";
 import { watchForLeftOvers } from "./bench/left-overs.js";
-import { discardPlace, oncePerRun, openPlace, placesOpen, sweepAbandonedPlaces } from "./bench/place.js";
+import {
+  discardSandbox,
+  listOpenSandboxes,
+  oncePerRun,
+  openSandbox,
+  sweepAbandonedSandboxes,
+} from "./bench/sandbox.js";
 
 // Runs before each test file is loaded. So even the file's imports find a home folder, a data directory and a search
 // path that no other file uses.
-sweepAbandonedPlaces();
-const filePlace = openPlace({ apply: true });
+sweepAbandonedSandboxes();
+const fileSandbox = openSandbox({ apply: true });
 assertIsolated({ ...process.env, HOME: homedir() });
 oncePerRun(() => assertIsolatedLoginShell(process.env));
 
@@ -18,7 +24,7 @@ const { waitFor, waitUntil } = vi;
 vi.waitFor = (callback, options) => waitFor(callback, limited(options));
 vi.waitUntil = (callback, options) => waitUntil(callback, limited(options));
 
-const leftOvers = watchForLeftOvers(filePlace);
+const leftOvers = watchForLeftOvers(fileSandbox);
 
 beforeEach(({ onTestFinished }) => {
   leftOvers.testBegins();
@@ -26,13 +32,15 @@ beforeEach(({ onTestFinished }) => {
   onTestFinished(() => leftOvers.testEnds());
 });
 afterAll(async () => {
-  const closed = await Promise.allSettled([...placesOpen()].reverse().map((place) => place.close()));
+  const closed = await Promise.allSettled(
+    [...listOpenSandboxes()].reverse().map((sandbox) => sandbox.close()),
+  );
   for (const result of closed) if (result.status === "rejected") throw result.reason;
 });
 
 // Deletes all places without waiting for anything, because an interrupted run has no time for that.
 const discardAll = () => {
-  for (const place of placesOpen()) discardPlace(place.root);
+  for (const sandbox of listOpenSandboxes()) discardSandbox(sandbox.root);
 };
 process.once("exit", discardAll);
 for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) {
@@ -44,7 +52,7 @@ for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) {
 }
 // If only the test runner is killed, this process would continue testing without it.
 process.once("disconnect", () => {
-  if (placesOpen().length === 0) return;
+  if (listOpenSandboxes().length === 0) return;
   discardAll();
   process.kill(process.pid, "SIGKILL");
 });

@@ -133,7 +133,7 @@ const keepers: Record<string, () => Promise<Keeper>> = {
   async "a field that saves when it is left"() {
     const { SavedTexts } = await import("../web-ui/kit/forms/saved-texts.js");
     const { server } = await import("../web-ui/kit/rpc.js");
-    const { sendOnClose: sendLastWords } = await import("../web-ui/shell/send-on-close.js");
+    const { sendOnClose } = await import("../web-ui/shell/send-on-close.js");
     const change = (text: string, began: string) => ({
       slug: "shop",
       e2eProductionUrl: text,
@@ -141,7 +141,7 @@ const keepers: Record<string, () => Promise<Keeper>> = {
     });
     const text = new SavedTexts("field").textOf("shop/text", {
       isMerged: true,
-      sendLast: (...typed) => sendLastWords("project", "updateMeta", change(...typed)),
+      sendLast: (...typed) => sendOnClose("project", "updateMeta", change(...typed)),
     });
     const read = () => {
       text.stored = stored.text;

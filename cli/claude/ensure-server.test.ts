@@ -1,7 +1,7 @@
 import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, it, vi } from "vitest";
-import { filePlace } from "../../test/bench/index.js";
+import { fileSandbox } from "../../test/bench/index.js";
 import { ensureServerRunning } from "./ensure-server.js";
 
 /** What each check finds: a healthy server, one that doesn't answer, or none. */
@@ -10,13 +10,13 @@ type ServerState = "healthy" | "silent" | "none";
 function machine(states: ServerState[], { endsAtLook = Number.POSITIVE_INFINITY, logStart = 0 } = {}) {
   let time = 0;
   let at = -1;
-  const look = () => states[Math.min(at, states.length - 1)];
+  const check = () => states[Math.min(at, states.length - 1)];
   return {
     async findOwner() {
       at += 1;
-      return look() === "none" ? null : { port: 4000 };
+      return check() === "none" ? null : { port: 4000 };
     },
-    probe: async () => (look() === "healthy" ? { version: "1.2.0" } : null),
+    probe: async () => (check() === "healthy" ? { version: "1.2.0" } : null),
     start: vi.fn(async (_logPath: string) => ({ hasEnded: () => at >= endsAtLook, logStart })),
     now: () => time,
     sleep: async (ms: number) => {
@@ -47,7 +47,7 @@ it.each<[string, ServerState[], object, { ms: number; shown: string[] }]>([
     { ms: 750, shown: lines.slice(-2) },
   ],
 ])("gives up %s, and shows the end of the log", async (_, states, options, { ms, shown }) => {
-  const folder = join(filePlace().dataDir, "logs");
+  const folder = join(fileSandbox().dataDir, "logs");
   mkdirSync(folder, { recursive: true });
   writeFileSync(join(folder, "server.log"), `${lines.join("\n")}\n`);
   const deps = machine(states, options);

@@ -50,13 +50,13 @@ export async function ensureServerRunning(deps: ServerDeps = realDeps): Promise<
   const logPath = join(getDataDir(), "logs", "server.log");
   const deadline = deps.now() + READY_LIMIT_MS;
   let started: StartedServer | null = null;
-  for (let isFirstLook = true; ; isFirstLook = false) {
+  for (let isFirstCheck = true; ; isFirstCheck = false) {
     // Read this before looking for the owner. If our server ended because another one is running, that one can be found
     // by now.
     const hasFailed = started?.hasEnded() ?? false;
     const owner = await deps.findOwner();
     const health = owner && (await deps.probe(owner.port));
-    if (health) return { port: owner.port, version: health.version, isFreshlyBooted: !isFirstLook };
+    if (health) return { port: owner.port, version: health.version, isFreshlyBooted: !isFirstCheck };
     if ((hasFailed && !owner) || deps.now() >= deadline)
       throw await notReadyError(logPath, started?.logStart);
     if (!owner) started ??= await deps.start(logPath);

@@ -18,7 +18,7 @@ interface NewCard {
  */
 export function buildNewCardInput({ slug, name, prompt, repos, defaults, branch }: NewCard) {
   const { planMode, baseRef, autoReview, autoCommit, skipPermissions, effort, model } = defaults;
-  const place = repos
+  const workspace = repos
     ? { isolation: "worktree" as const, repos, baseRef: baseRef || "main" }
     : { isolation: "direct" as const, baseRef: baseRef || branch };
   return {
@@ -28,7 +28,7 @@ export function buildNewCardInput({ slug, name, prompt, repos, defaults, branch 
     columnId: "backlog",
     // Always Claude, whatever new cards usually use.
     agent: "claude",
-    ...place,
+    ...workspace,
     autoReview,
     autoCommit,
     dangerouslySkipPermissions: skipPermissions,

@@ -96,10 +96,10 @@ async function bringAgent(
     try {
       return await startWithTrustPrompt(call, deps.confirmTrust);
     } catch (error) {
-      const begun = causeOf(error, "BEGUN_ELSEWHERE");
-      if (!begun) throw error;
+      const elsewhere = causeOf(error, "BEGUN_ELSEWHERE");
+      if (!elsewhere) throw error;
       if (!(await deps.confirm(errorMessage(error)))) return false;
-      await server.mutate("session.allowSecondAgent", { taskId, owner: String(begun.owner) });
+      await server.mutate("session.allowSecondAgent", { taskId, owner: String(elsewhere.owner) });
     }
   }
 }

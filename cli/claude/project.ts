@@ -49,14 +49,14 @@ export async function resolveClaudeProject(
 ): Promise<ResolvedProject> {
   const candidates = slug === undefined ? projects : projects.filter((project) => project.slug === slug);
   if (slug !== undefined && candidates.length === 0) throw new ClaudeCommandError(`No project "${slug}".`);
-  const places = await Promise.all(
+  const locations = await Promise.all(
     candidates.map(async (project) => ({ project, path: await folders.realPath(project.repoPath) })),
   );
   const here = await folders.realPath(cwd);
   const answer = await folders.topLevel(cwd);
   const top = answer && (await folders.realPath(answer));
 
-  const collection = () => findCollection(places, top ?? here, folders);
+  const collection = () => findCollection(locations, top ?? here, folders);
   if (!top) {
     const found = await collection();
     if (!found) throw new ClaudeCommandError(`${cwd} is not inside a git repository.`);
@@ -64,11 +64,11 @@ export async function resolveClaudeProject(
   }
 
   // A project can be a part of a repository, so look for such a project first.
-  const parts = places.filter(({ path }) => path !== top && isInside(path, top) && isInside(here, path));
+  const parts = locations.filter(({ path }) => path !== top && isInside(path, top) && isInside(here, path));
   const part = deepest(parts);
   if (part) return asOneRepository(part, repos);
 
-  const [owner, ...others] = places.filter(({ path }) => path === top);
+  const [owner, ...others] = locations.filter(({ path }) => path === top);
   if (owner && others.length > 0) {
     const slugs = [owner, ...others].map(({ project }) => project.slug).join(", ");
     throw new ClaudeCommandError(`Several projects use ${top}: ${slugs}. Pass project=<slug>.`);
@@ -76,9 +76,9 @@ export async function resolveClaudeProject(
   if (owner) return asOneRepository(owner, repos);
   const found = await collection();
   if (found) return chooseRepos(found, repos, top);
-  const [named] = places;
+  const [named] = locations;
   if (slug !== undefined && named) throw await wrongFolder(named, folders);
-  throw await explainUnknownRepo(top, places, folders);
+  throw await explainUnknownRepo(top, locations, folders);
 }
 
 function asOneRepository(
@@ -97,13 +97,16 @@ interface Collection extends ProjectLocation {
 
 /** Returns the innermost project around `folder` that has several repositories. Null if there is none. */
 async function findCollection(
-  places: readonly ProjectLocation[],
+  locations: readonly ProjectLocation[],
   folder: string,
   folders: Folders,
 ): Promise<Collection | null> {
-  const around = places.filter(({ path }) => isInside(folder, path));
+  const around = locations.filter(({ path }) => isInside(folder, path));
   const collections = await Promise.all(
-    around.map(async (place) => ({ ...place, children: (await folders.childRepos(place.path)) ?? [] })),
+    around.map(async (location) => ({
+      ...location,
+      children: (await folders.childRepos(location.path)) ?? [],
+    })),
   );
   return deepest(collections.filter(({ children }) => children.length > 0));
 }
@@ -144,17 +147,17 @@ async function wrongFolder(
 /** Creates the error for a repository that no project uses. It may be another checkout or clone of one that is used. */
 async function explainUnknownRepo(
   top: string,
-  places: readonly ProjectLocation[],
+  locations: readonly ProjectLocation[],
   folders: Folders,
 ): Promise<ClaudeCommandError> {
   const checkout = await folders.mainCheckout(top);
   const main = checkout && (await folders.realPath(checkout));
-  const owner = places.find(({ path }) => path === main);
+  const owner = locations.find(({ path }) => path === main);
   if (owner) return wrongFolder(owner, folders);
 
   const origin = await folders.originUrl(top);
-  const origins = origin ? await Promise.all(places.map(({ path }) => folders.originUrl(path))) : [];
-  const clones = places.filter((_, index) => origin && origins[index] === origin);
+  const origins = origin ? await Promise.all(locations.map(({ path }) => folders.originUrl(path))) : [];
+  const clones = locations.filter((_, index) => origin && origins[index] === origin);
   const [clone, ...others] = clones;
   if (!clone)
     return new ClaudeCommandError(`No registered project uses ${top}. Register it with: plenara add`);
@@ -166,9 +169,9 @@ async function explainUnknownRepo(
 }
 
 /** Returns the innermost of several projects around the same folder, which is the one with the longest path. */
-function deepest<Item extends ProjectLocation>(places: readonly Item[]): Item | null {
-  return places.reduce<Item | null>(
-    (found, place) => (found && found.path.length >= place.path.length ? found : place),
+function deepest<Item extends ProjectLocation>(locations: readonly Item[]): Item | null {
+  return locations.reduce<Item | null>(
+    (found, location) => (found && found.path.length >= location.path.length ? found : location),
     null,
   );
 }

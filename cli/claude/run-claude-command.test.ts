@@ -30,7 +30,7 @@ const usualAnswers = {
 };
 type Answers = Partial<Record<keyof typeof usualAnswers, unknown>>;
 
-const begun = {
+const elsewhere = {
   message: "Kim has begun this card on another machine. Start an agent here as well?",
   data: { cause: { type: "BEGUN_ELSEWHERE", owner: "Kim" } },
 };
@@ -42,7 +42,7 @@ async function serve(more: Answers) {
   const answerTo = (name: string) => {
     const isBeside = changes.includes("session.allowSecondAgent");
     const data = answers.get(name);
-    return data === begun && isBeside ? session : data;
+    return data === elsewhere && isBeside ? session : data;
   };
   const server = createServer((request, response) => {
     const name = request.url?.replace(/^\/trpc\/|\?.*$/g, "") ?? "";
@@ -169,15 +169,15 @@ it.each<[string, Scene, { code?: number; changes?: string[]; lines: string[] }]>
   ],
   [
     "leaves a card to a colleague who has gone on with it",
-    { tmux: [false], answers: { "session.resume": begun } },
+    { tmux: [false], answers: { "session.resume": elsewhere } },
     { code: 1, changes: ["session.resume"], lines: ["Not started. Card a1b2c stays where it is."] },
   ],
   [
     "starts beside a colleague's agent when that is meant",
     {
       tmux: [false, true],
-      answers: { "session.resume": begun },
-      deps: { confirm: async (question) => question === begun.message },
+      answers: { "session.resume": elsewhere },
+      deps: { confirm: async (question) => question === elsewhere.message },
     },
     {
       changes: ["session.resume", "session.allowSecondAgent", "session.resume"],

@@ -75,11 +75,11 @@ async function startHere(
   const { repoPath: cwd } = project;
   if (!(await confirmFolderTrust(cwd, prompter, "all"))) return null;
 
-  const place = await getSessionContext(context, slug, project, card.id);
-  const { sessions } = place;
+  const cardSession = await getSessionContext(context, slug, project, card.id);
+  const { sessions } = cardSession;
   const { terminalManager } = context;
   return withCardLock(card.id, async () => {
-    const session = { ...place, card };
+    const session = { ...cardSession, card };
     const assignment = await findAssignment(context, session, "starting");
     const taking = await takeCard(context, session, { assignment, hasWork: true });
     try {
@@ -93,7 +93,7 @@ async function startHere(
       await taking.giveBack();
       throw error;
     }
-    followAgent(context, place, null, "start");
+    followAgent(context, cardSession, null, "start");
     const pid = terminalManager.getPid(card.id) ?? null;
     await sessions.setState(card.id, "running", { pid });
     return { pid };

@@ -62,8 +62,8 @@ export function nextStep(
   const next = ready.find(({ idx }) => idx !== refused) ?? ready[0];
   if (next) return next;
   const reasons = open.flatMap((step) => waitReason(step, steps, now) ?? []);
-  const told = reasons.filter(({ isQuiet }) => !isQuiet).map(({ text }) => text);
-  return told.join("\n") || "Every step is done.";
+  const shown = reasons.filter(({ isQuiet }) => !isQuiet).map(({ text }) => text);
+  return shown.join("\n") || "Every step is done.";
 }
 
 /** Whether the run can't continue until a person has done this step. */

@@ -32,8 +32,8 @@ it.each([
   ["acme__", null],
   ["acme__../x", null],
   ["card.slug", null],
-])("reads the studio's id %j", (id, place) => {
-  expect(parseStudioId(id)).toEqual(place);
+])("reads the studio's id %j", (id, location) => {
+  expect(parseStudioId(id)).toEqual(location);
 });
 
 it("rejects any path that isn't a design's", () => {

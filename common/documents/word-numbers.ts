@@ -94,9 +94,9 @@ export function paragraphNumbers(xml: string | undefined): (listId: string, leve
     counts[level] = counts[level] === undefined ? own.start : counts[level] + 1;
     for (const [at, { restart }] of levels.entries())
       if (at > level && restart > level) counts[at] = undefined;
-    const label = own.text.replace(/%(\d)/g, (_, place: string) => {
-      const count = countAt(Number(place) - 1);
-      const name = levels[Number(place) - 1]?.format ?? "";
+    const label = own.text.replace(/%(\d)/g, (_, digit: string) => {
+      const count = countAt(Number(digit) - 1);
+      const name = levels[Number(digit) - 1]?.format ?? "";
       const format = own.isLegal && name !== LEGAL_FORMAT ? undefined : FORMATS[name];
       return format && count > 0 && count <= HIGHEST ? format(count) : `${count}`;
     });

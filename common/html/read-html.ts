@@ -31,8 +31,8 @@ const DEEPEST_HEADING = 3;
 /** Raised and lowered digits must stay different from ordinary ones, because 49⁹⁰ € isn't 4990 €. */
 const FIGURES: Readonly<Record<string, string>> = { sup: "⁰¹²³⁴⁵⁶⁷⁸⁹", sub: "₀₁₂₃₄₅₆₇₈₉" };
 const STRUCK = new Set(["del", "s", "strike"]);
-const PLACES = new Set(["br", "li", "tr", "td", "th"]);
-const endsLine = (name: string) => BLOCKS.has(name) || LINES.has(name) || PLACES.has(name);
+const ENTRIES = new Set(["br", "li", "tr", "td", "th"]);
+const endsLine = (name: string) => BLOCKS.has(name) || LINES.has(name) || ENTRIES.has(name);
 const LINK = /^(?:https?:|mailto:)[^\s()<>[\]]+$/i;
 
 /**

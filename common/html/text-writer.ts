@@ -10,7 +10,7 @@ const GAPS = /[ \t\n\r\f]+/g;
  * With more empty positions than this, spans are ignored, or the table isn't drawn. A page can claim that a few cells
  * span millions of positions, or have one row that is a thousand times as wide as the others.
  */
-const MOST_EMPTY_PLACES = 100_000;
+const MOST_EMPTY_CELLS = 100_000;
 
 interface Row {
   cells: number;
@@ -198,7 +198,7 @@ export class TextWriter {
       this.parts.slice(start, starts[++next]).join("").replaceAll("\u00a0", " ").trim();
     const written = inColumns(rows, textOf);
     const width = written.reduce((widest, row) => Math.max(widest, row.length), 0);
-    if (width * written.length > starts.length + MOST_EMPTY_PLACES) return;
+    if (width * written.length > starts.length + MOST_EMPTY_CELLS) return;
     const used = Array.from({ length: width }, (_, at) => at).filter((at) => written.some((row) => row[at]));
     const cells = written.map((row) => used.map((at) => row[at] ?? "")).filter((row) => row.some(Boolean));
     const isLayout =
@@ -235,7 +235,7 @@ function inColumns(rows: readonly (readonly Cell[])[], textOf: (cell: Cell) => s
   const filled = rows.filter((row) => row.length > 0);
   const grid = filled.map((): string[] => []);
   const covered = filled.flat().reduce((sum, { columns, rows: lines }) => sum + columns * lines - 1, 0);
-  const areSpansUsed = covered <= MOST_EMPTY_PLACES;
+  const areSpansUsed = covered <= MOST_EMPTY_CELLS;
   for (const [at, row] of filled.entries()) {
     let column = 0;
     for (const cell of row) {

@@ -22,7 +22,7 @@ export function joinBoards(
   const nodes = joinParts<BlueprintNode>(began.nodes, mine.nodes, now.nodes, (node, before, side) => {
     if (!isSameJson(node, before)) return true;
     return (
-      isConnectedAnew(node.id, began, side === "mine" ? mine : now) ||
+      isNewlyConnected(node.id, began, side === "mine" ? mine : now) ||
       (side === "now" && isDrawnInside(node.id))
     );
   });
@@ -73,7 +73,7 @@ function joinFields<Part extends object>(began: Part, mine: Part, now: Part): Pa
   return joined;
 }
 
-function isConnectedAnew(nodeId: string, began: BlueprintBoard, board: BlueprintBoard): boolean {
+function isNewlyConnected(nodeId: string, began: BlueprintBoard, board: BlueprintBoard): boolean {
   const known = new Set(began.edges.filter((edge) => endsOf(edge).includes(nodeId)).map(({ id }) => id));
   return board.edges.some((edge) => endsOf(edge).includes(nodeId) && !known.has(edge.id));
 }

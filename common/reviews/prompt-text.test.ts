@@ -1,5 +1,5 @@
 import { describe, expect, it } from "vitest";
-import { authorInPrompt, pageInPrompt, placeInPrompt } from "./prompt-text.js";
+import { authorInPrompt, pageInPrompt, positionInPrompt } from "./prompt-text.js";
 
 describe("the author of a comment", () => {
   it.each([
@@ -23,8 +23,8 @@ describe("the position of a comment", () => {
     [{ selector: "a`b" }, "on `a'b`"],
     [{ selector: "a".repeat(301), x: 0.123, y: 0.5 }, "near (12%, 50%)"],
     [{ x: 0.5 }, ""],
-  ])("describes %j as %j", (place, text) => {
-    expect(placeInPrompt(place)).toBe(text);
+  ])("describes %j as %j", (position, text) => {
+    expect(positionInPrompt(position)).toBe(text);
   });
 
   it.each([

@@ -11,7 +11,7 @@ import { TEAM_MARK, withoutTeamMark } from "./team-mark.js";
  */
 
 const NAME_CHARACTERS = 80;
-const PLACE_CHARACTERS = 300;
+const PATH_CHARACTERS = 300;
 
 /** Comes before the comments, which `quoteLines` quotes. */
 export const QUOTE_RULE = quoteRule("in the review", "the pages");
@@ -31,7 +31,7 @@ export function authorInPrompt(name: string, kind: "client" | "team"): string {
   return kind === "team" ? author + TEAM_MARK : author;
 }
 
-interface PinnedPlace {
+interface PinnedPosition {
   elementText?: string;
   selector?: string;
   x?: number;
@@ -39,12 +39,12 @@ interface PinnedPlace {
 }
 
 /** Describes where on its page a comment is pinned. Empty if it isn't pinned. */
-export function placeInPrompt({ elementText, selector, x, y }: PinnedPlace): string {
+export function positionInPrompt({ elementText, selector, x, y }: PinnedPosition): string {
   const text = cutText(outsideLine((elementText ?? "").replaceAll('"', "'")), NAME_CHARACTERS);
   if (text) return `on "${text}"`;
   const path = outsideLine(plainSelector(selector)).replaceAll("`", "'");
   // Don't shorten a long selector, because it would match another element.
-  if (path && path.length <= PLACE_CHARACTERS) return `on \`${path}\``;
+  if (path && path.length <= PATH_CHARACTERS) return `on \`${path}\``;
   if (typeof x !== "number" || typeof y !== "number") return "";
   return `near (${Math.round(x * 100)}%, ${Math.round(y * 100)}%)`;
 }
@@ -58,15 +58,15 @@ export function pageInPrompt(pageUrl: string | undefined): string {
 }
 
 export function addressInPrompt(pageUrl: string | undefined): string {
-  return cutText(outsideLine(pageUrl ?? "").replaceAll(" ", "%20"), PLACE_CHARACTERS);
+  return cutText(outsideLine(pageUrl ?? "").replaceAll(" ", "%20"), PATH_CHARACTERS);
 }
 
 /** The start of the prompt for an agent that changes a design after a client's review. The version follows. */
 export const REVIEWED = "A client reviewed v";
 
 /** Returns the client's comments from the prompt of an agent that changes a design. Empty if there are none. */
-export function commentsInPrompt(told: string): string {
-  const [orders = "", ...comments] = told.split(QUOTE_RULE);
+export function commentsInPrompt(commentTexts: string): string {
+  const [orders = "", ...comments] = commentTexts.split(QUOTE_RULE);
   return orders.includes(REVIEWED) ? comments.join(QUOTE_RULE).trim() : "";
 }
 

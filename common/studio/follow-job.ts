@@ -22,14 +22,14 @@ export interface FollowOptions {
  * wait. Null if no request got an answer.
  */
 export async function followStudioJob(
-  look: () => Promise<StudioJob>,
+  check: () => Promise<StudioJob>,
   { timeoutMs, pollMs, sleep, now = Date.now, mayPass }: FollowOptions,
 ): Promise<StudioJob | null> {
   const deadline = now() + timeoutMs;
   let job: StudioJob | null = null;
   for (;;) {
     try {
-      job = await look();
+      job = await check();
     } catch (error) {
       if (!mayPass(error)) throw error;
     }

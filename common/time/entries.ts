@@ -33,11 +33,11 @@ export function timeEntryLabel({
   const from = new Date(start);
   const day = shortMonthDay(from);
   if (source === "manual") return day;
-  const begun = `${day} · ${localTimeString(from)}`;
-  if (end === null) return begun;
+  const startLabel = `${day} · ${localTimeString(from)}`;
+  if (end === null) return startLabel;
   const to = new Date(end);
   const days = dayNumber(to) - dayNumber(from);
-  return `${begun} - ${localTimeString(to)}${days > 0 ? ` +${days}d` : ""}`;
+  return `${startLabel} - ${localTimeString(to)}${days > 0 ? ` +${days}d` : ""}`;
 }
 
 /** Counts calendar days, because a day can have 23 hours. */

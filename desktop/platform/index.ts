@@ -16,7 +16,7 @@ export interface PlatformOptions {
   /** Returns the ports where the application's pages may be served. Called when the browser starts. */
   getPorts(): Promise<readonly number[]>;
   /** Where the application's window was closed last time. */
-  place: PositionFile;
+  positionFile: PositionFile;
   updater: Updater & { putInPlace(): void };
   endProcess(code: number): void;
   log(line: string): void;
@@ -29,7 +29,7 @@ const NO_BROWSER =
 
 /** Creates the application's windows, message boxes and menu, which this machine's browser draws. */
 export function createPlatform(options: PlatformOptions): Platform {
-  const { executable, profileDir, getPorts, place, updater, endProcess, log } = options;
+  const { executable, profileDir, getPorts, positionFile, updater, endProcess, log } = options;
   const windows = new Set<BrowserWindow>();
   /** The windows of message boxes, which close together with the application's window. */
   const boxes = new Set<BrowserWindow>();
@@ -59,7 +59,7 @@ export function createPlatform(options: PlatformOptions): Platform {
     const window = await open({
       ...windowOptions,
       // A window with a bridge, such as the sign-in, is small and opens in the middle.
-      place: windowOptions.bridge ? "middle" : place,
+      position: windowOptions.bridge ? "middle" : positionFile,
       returns: true,
       onMenuKey: () => menus && menu.show(menus, window),
     });
@@ -132,7 +132,7 @@ export function createPlatform(options: PlatformOptions): Platform {
       const window = [...windows].find((window) => window === over);
       if (window && box.isUnasked) return (await showWithin(window, messageOverlay(box))) ?? box.dismissed;
       const size = { width: BOX_WIDTH, height: boxHeight(box) };
-      const place = await placeOver(window, size);
+      const position = await placeOver(window, size);
       let answer: (button: number) => void = () => undefined;
       const answered = new Promise<number>((resolve) => {
         answer = resolve;
@@ -140,7 +140,7 @@ export function createPlatform(options: PlatformOptions): Platform {
       const calls = Object.fromEntries(
         box.buttons.map((_, index) => [buttonCall(index), async () => answer(index)]),
       );
-      const own = await openBeside({ ...size, place, bridge: { name: "box", calls } });
+      const own = await openBeside({ ...size, position, bridge: { name: "box", calls } });
       await own.load(dataUrl(messageBoxHtml(box)));
       const button = await Promise.race([answered, own.closed.then(() => box.dismissed)]);
       await own.close({ isUnasked: true });

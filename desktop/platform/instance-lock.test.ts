@@ -2,10 +2,10 @@ import { mkdirSync, mkdtempSync, readdirSync, symlinkSync } from "node:fs";
 import { createServer } from "node:net";
 import { join } from "node:path";
 import { expect, it } from "vitest";
-import { filePlace } from "../../test/bench/index.js";
+import { fileSandbox } from "../../test/bench/index.js";
 import { takeInstanceLock } from "./instance-lock.js";
 
-const newFolder = () => mkdtempSync(join(filePlace().tmpDir, "l-"));
+const newFolder = () => mkdtempSync(join(fileSandbox().tmpDir, "l-"));
 
 it("lets one instance run per data directory, and tells it about the next start", async () => {
   const folder = newFolder();

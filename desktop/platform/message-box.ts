@@ -52,7 +52,7 @@ ${title}<h1 id="message">${escapeHtml(box.message)}</h1>
 </main>`;
 }
 
-const OVERLAY_PLACE = `
+const OVERLAY_POSITION = `
 main { left: 50%; top: 30%; translate: -50% -30%; width: ${BOX_WIDTH / 16}rem; }
 .title { font-size: 0.8125rem; }
 `;
@@ -62,7 +62,7 @@ main { left: 50%; top: 30%; translate: -50% -30%; width: ${BOX_WIDTH / 16}rem; }
  */
 export const messageOverlay = (box: MessageBox): Overlay => ({
   html: bodyOf(box, { title: `<p class="title">${escapeHtml(box.title)}</p>` }),
-  style: `${OWN_LOOK}${OVERLAY_STYLE}${STYLE}${OVERLAY_PLACE}`,
+  style: `${OWN_LOOK}${OVERLAY_STYLE}${STYLE}${OVERLAY_POSITION}`,
   isMenu: false,
 });
 

@@ -56,12 +56,12 @@ describe("chooseServerMode", () => {
   it.each(["closing", null] as const)(
     "waits until the previous server has ended (%s)",
     async (lastAnswer) => {
-      let looks = 0;
+      let checks = 0;
       const found = probes({
-        findOwner: async () => (++looks < 4 ? OWNER : null),
+        findOwner: async () => (++checks < 4 ? OWNER : null),
         // The server may end right before it is asked. Then there is no answer.
-        probeOwner: async () => (looks < 3 ? "closing" : lastAnswer),
-        isFree: async () => looks >= 4,
+        probeOwner: async () => (checks < 3 ? "closing" : lastAnswer),
+        isFree: async () => checks >= 4,
       });
       expect(await chooseServerMode(PORT, found)).toEqual({ mode: "boot", port: PORT });
     },

@@ -1,7 +1,7 @@
 import { createServer, type RequestListener } from "node:http";
 import { expect, it, onTestFinished } from "vitest";
 import { dataOwner } from "../../server/store/data-owner.js";
-import { freePort, openPlace } from "../../test/bench/index.js";
+import { freePort, openSandbox } from "../../test/bench/index.js";
 import { findFreePort, probeOwnerHealth, probeServerHealth } from "./probes.js";
 
 async function listen(answer: RequestListener, port?: number): Promise<number> {
@@ -24,7 +24,7 @@ it.each([
   ["an older build", 200, "<title>ORVELLO</title>", "legacy-voxbury", null],
   ["other JSON", 200, '{"app":"shop"}', "foreign", null],
 ] as const)("recognizes %s by its answer", async (_, status, body, holder, owner) => {
-  openPlace({ apply: true });
+  openSandbox({ apply: true });
   const text = body.replace("OURS", await dataOwner());
   const port = await listen((_request, response) => response.writeHead(status).end(text));
   expect(await probeServerHealth(port)).toBe(holder);

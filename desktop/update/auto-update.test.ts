@@ -47,12 +47,12 @@ describe("checkForUpdate", () => {
     return lines.slice(1);
   }
   const deferred = "update 2.0.0 deferred; will install on next quit";
-  const begun = "installing update 2.0.0: shutting down sessions";
+  const startLine = "installing update 2.0.0: shutting down sessions";
 
   it.each<[string, Partial<AutoUpdateOptions>, string[]]>([
-    ["restarts", {}, [begun, "installed"]],
+    ["restarts", {}, [startLine, "installed"]],
     ["waits for the next quit", { askToRestart: async () => false }, [deferred]],
-    ["stays with unsaved text", { shutdownForUpdate: async () => false }, [begun, deferred]],
+    ["stays with unsaved text", { shutdownForUpdate: async () => false }, [startLine, deferred]],
   ])("%s if the user wants that", async (_, change, lines) => {
     expect(await check(change)).toEqual(lines);
   });

@@ -14,7 +14,7 @@ import {
 import { createServer } from "node:http";
 import { join } from "node:path";
 import { describe, expect, it, onTestFinished } from "vitest";
-import { filePlace, freePort } from "../../test/bench/index.js";
+import { fileSandbox, freePort } from "../../test/bench/index.js";
 import { signedText } from "./feed.js";
 import { startNewVersion } from "./first-start.js";
 import { installationOf, putOnTrial } from "./installation.js";
@@ -39,7 +39,7 @@ function makeBuild(home: string, version: string, { cli = `console.log("${versio
 
 /** Installs version 1.0.0, with a feed that offers another one. */
 async function install(offered: string, { cutShort = false, cli = undefined as string | undefined } = {}) {
-  const root = mkdtempSync(join(filePlace().tmpDir, "u-"));
+  const root = mkdtempSync(join(fileSandbox().tmpDir, "u-"));
   const home = join(root, "home");
   makeBuild(home, "1.0.0");
   symlinkSync("plenara-1.0.0", join(home, "current"));
@@ -194,7 +194,7 @@ describe("startNewVersion", () => {
     ["ends with one that its user closed at once", "", { exitCode: 0 }],
     ["ends with one that worked, and crashed later", `${seen} process.exit(3)`, { exitCode: 3 }],
   ])("%s", async (_, desktop, outcome) => {
-    const home = mkdtempSync(join(filePlace().tmpDir, "u-"));
+    const home = mkdtempSync(join(fileSandbox().tmpDir, "u-"));
     const root = makeBuild(home, "1.0.0");
     const next = makeBuild(home, "2.0.0", { desktop });
     putOnTrial(installationOf(root), next);

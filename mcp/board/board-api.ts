@@ -39,12 +39,12 @@ export function httpBoardApi({ url, slug, session }: { url: string; slug: string
   };
 }
 
-/** Explains errors to the agent. `whenCutOff` says what a change may have done if there was no response. */
-async function explainErrors<Output>(call: Promise<Output>, whenCutOff = ""): Promise<Output> {
+/** Explains errors to the agent. `whenInterrupted` says what a change may have done if there was no response. */
+async function explainErrors<Output>(call: Promise<Output>, whenInterrupted = ""): Promise<Output> {
   const isAway = "Plenara isn't running. Its cards are safe. Ask the user to start it.";
   try {
     return await call;
   } catch (error) {
-    throw new Error(explainServerError(error, { isAway, whenCutOff }));
+    throw new Error(explainServerError(error, { isAway, whenInterrupted }));
   }
 }

@@ -112,9 +112,9 @@ describe("a board tool", () => {
     const api = { ...nowhere, getColumns: async () => [done], getCards: async () => cards };
     const ask = async (args: Record<string, unknown>) => {
       const beside: string[] = [];
-      const tell = (text: string) => void beside.push(text);
+      const report = (text: string) => void beside.push(text);
       return [
-        JSON.parse(await handleBoardTool(api, undefined, "board_list_cards", args, tell)).length,
+        JSON.parse(await handleBoardTool(api, undefined, "board_list_cards", args, report)).length,
         beside,
       ];
     };

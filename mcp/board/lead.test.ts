@@ -47,7 +47,7 @@ async function makeCards(...titles: string[]): Promise<string[]> {
 
 /** Moves a card to Review, with unfinished work in its worktree. */
 async function leave(cardId: string): Promise<string> {
-  const worktree = join(site.place.worktreeDir, cardId);
+  const worktree = join(site.sandbox.worktreeDir, cardId);
   await git(repo, "worktree", "add", "--quiet", "-b", `plenara/${cardId}`, worktree);
   await writeFile(join(worktree, "README.md"), "half\n");
   await site.board.moveCard(cardId, "review");
@@ -167,7 +167,7 @@ it.each<[string, () => Promise<unknown>, RegExp]>([
   ],
   [
     "their name, which git doesn't know",
-    () => writeFile(join(site.place.home, ".gitconfig"), "[user]\n\tuseConfigOnly = true\n"),
+    () => writeFile(join(site.sandbox.home, ".gitconfig"), "[user]\n\tuseConfigOnly = true\n"),
     /Ask the user to run `git config .*` with theirs\. Then complete again\.$/,
   ],
   [

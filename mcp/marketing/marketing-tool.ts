@@ -28,7 +28,7 @@ export function marketingTool<Input extends z.ZodObject>({
     answer(args) {
       const checked = input.safeParse(args);
       if (checked.success) return JSON.stringify(run(checked.data));
-      throw new Error(`Invalid input. ${checked.error.issues.map(told).join("; ")}`);
+      throw new Error(`Invalid input. ${checked.error.issues.map(describeIssue).join("; ")}`);
     },
   };
 }
@@ -41,7 +41,7 @@ function schemaOf(input: z.ZodObject): Tool["inputSchema"] {
   return ToolSchema.shape.inputSchema.parse(schema);
 }
 
-function told({ path, message }: z.core.$ZodIssue): string {
+function describeIssue({ path, message }: z.core.$ZodIssue): string {
   return `${path.join(".") || "input"}: ${message}`;
 }
 

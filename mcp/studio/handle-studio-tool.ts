@@ -59,8 +59,8 @@ async function generate(api: StudioServerApi, session: StudioSession, call: Args
     throw new Error("Give cartridgeId; studio_cartridges lists them.");
   }
   if (!isObject(args)) throw new Error("args must be an object of the cartridge's inputs.");
-  const whenCutOff = "The job may have started anyway, and each job costs money.";
-  const { jobId } = await explainErrors(api.generate({ cartridgeId, args }), whenCutOff);
+  const whenInterrupted = "The job may have started anyway, and each job costs money.";
+  const { jobId } = await explainErrors(api.generate({ cartridgeId, args }), whenInterrupted);
   return waitAndSave(api, session, jobId, call);
 }
 
@@ -109,10 +109,10 @@ async function resumable<T>(jobId: string, task: () => Promise<T>): Promise<T> {
   }
 }
 
-async function explainErrors<T>(call: Promise<T>, whenCutOff = ""): Promise<T> {
+async function explainErrors<T>(call: Promise<T>, whenInterrupted = ""): Promise<T> {
   try {
     return await call;
   } catch (error) {
-    throw new Error(explainServerError(error, { isAway: IS_AWAY, whenCutOff }));
+    throw new Error(explainServerError(error, { isAway: IS_AWAY, whenInterrupted }));
   }
 }

@@ -24,8 +24,8 @@ export async function createMarrowbyProxy(
   url: string,
   token: string,
 ): Promise<{ server: Server; close(): Promise<void> }> {
-  const tell = (line: string) => process.stderr.write(`marrowby-mcp: ${line}\n`);
-  const fetchFn = createTokenFetch({ url, token, stored: storedMarrowbyCredentials, tell });
+  const report = (line: string) => process.stderr.write(`marrowby-mcp: ${line}\n`);
+  const fetchFn = createTokenFetch({ url, token, stored: storedMarrowbyCredentials, report });
   const remote = new Client({ name: "plenara-marrowby-proxy", version: "1.0.0" });
   const transport = new StreamableHTTPClientTransport(new URL(url), { fetch: fetchFn });
   await remote.connect(transport, { timeout: CONNECT_LIMIT_MS });

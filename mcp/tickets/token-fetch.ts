@@ -13,7 +13,7 @@ interface TokenSource {
   /** Returns the credentials that this machine stores now. */
   stored(): Promise<MarrowbyCredentials | null>;
   /** Writes a line to the agent's log. */
-  tell(line: string): void;
+  report(line: string): void;
   fetchFn?: typeof fetch;
 }
 
@@ -21,7 +21,7 @@ interface TokenSource {
  * Returns a `fetch` that sends the session's token. If that is refused, it switches to the newer one that this machine
  * stores.
  */
-export function createTokenFetch({ url, token, stored, tell, fetchFn = fetch }: TokenSource): typeof fetch {
+export function createTokenFetch({ url, token, stored, report, fetchFn = fetch }: TokenSource): typeof fetch {
   let current = token;
   return async (input, init) => {
     const send = () => {
@@ -34,7 +34,7 @@ export function createTokenFetch({ url, token, stored, tell, fetchFn = fetch }: 
     await response.body?.cancel();
     const newer = await newerToken();
     if (!newer) throw new Error(REFUSED);
-    tell("Marrowby refused the token; switched to the newer one this machine stores");
+    report("Marrowby refused the token; switched to the newer one this machine stores");
     current = newer;
     const second = await send();
     if (second.status !== 401) return second;
@@ -49,7 +49,7 @@ export function createTokenFetch({ url, token, stored, tell, fetchFn = fetch }: 
       if (!credentials || `${credentials.baseUrl}/mcp` !== url) return null;
       return credentials.apiToken === current ? null : credentials.apiToken;
     } catch (error) {
-      tell(`could not re-read the Marrowby token: ${errorMessage(error)}`);
+      report(`could not re-read the Marrowby token: ${errorMessage(error)}`);
       return null;
     }
   }

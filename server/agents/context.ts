@@ -340,7 +340,7 @@ export interface DesignServices {
    * Copies a published design into the shared repository, if that failed when it was published. Stores the design's
    * path in that repository on the card and returns it. Null if the design still can't be copied.
    */
-  bringPublishedDesign(ctx: AgentsContext, place: { slug: string; cardId: string }): Promise<string | null>;
+  bringPublishedDesign(ctx: AgentsContext, card: { slug: string; cardId: string }): Promise<string | null>;
   /**
    * If a card has published something but its pages aren't on this machine, creates its branch with the published pages
    * or the live site. Call this before creating the card's worktree. Throws if a site can't be fetched.
@@ -351,7 +351,7 @@ export interface DesignServices {
    * worktree has no pages.
    */
   refreshPages(
-    place: { repo: string; worktree: string },
+    checkout: { repo: string; worktree: string },
     card: Readonly<Card>,
     cloud: CloudAccess | null,
   ): Promise<boolean>;

@@ -15,7 +15,7 @@ export interface MadeTask {
  */
 export interface HoursRecord {
   /** The project's slug and the card's id, or "focus" and the session's id. */
-  place: readonly [string, string];
+  owner: readonly [string, string];
   /** Returns the entry that is being sent or got no response, and the Teamwork task of an earlier entry that failed. */
   read(): Promise<{ lost?: ListedEntry | undefined; task?: MadeTask | undefined }>;
   /**

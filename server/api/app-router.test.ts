@@ -1,7 +1,7 @@
 import { expect, it } from "vitest";
 import { z } from "zod";
 import { defaultConfig } from "../../common/records/default-config.js";
-import { openPlace } from "../../test/bench/index.js";
+import { openSandbox } from "../../test/bench/index.js";
 import { createServerContext } from "../boot/create-server-context.js";
 import { appRouter } from "./app-router.js";
 
@@ -10,7 +10,7 @@ const UNCHANGED = ["session.spawnShell", "sites.upsert", "notify.composeForVersi
 const PROJECT_FIELDS = ["slug", "projectSlug", "sourceSlug", "destSlug"];
 
 it("gives every procedure the slug of a project that the page names by its id", async () => {
-  openPlace({ apply: true });
+  openSandbox({ apply: true });
   const { id } = await createServerContext(defaultConfig()).registry.add("", "Shop");
   const wrong: string[] = [];
   for (const [name, procedure] of Object.entries(appRouter._def.procedures)) {

@@ -1,12 +1,12 @@
 import { appendFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, it } from "vitest";
-import { git, liesOfFailingGit, type Question } from "../../test/bench/index.js";
-import { openCardPlace } from "../../test/flows/card-work.fixture.js";
+import { findUnreportedGitFailures, git, type Question } from "../../test/bench/index.js";
+import { openCardProject } from "../../test/flows/card-work.fixture.js";
 import { createAppCaller } from "./app-router.js";
 
 it("doesn't mistake a failure of git for an empty answer, whichever command fails", async () => {
-  const { place, ctx, folder, slug, leave } = await openCardPlace();
+  const { sandbox, ctx, folder, slug, leave } = await openCardProject();
   const app = createAppCaller(ctx);
   const { id: taskId, workspace } = await leave();
   await appendFile(join(workspace, "a.txt"), "two\n");
@@ -37,6 +37,6 @@ it("doesn't mistake a failure of git for an empty answer, whichever command fail
     const { filesFailure, unread } = Object(answer);
     return filesFailure || unread?.length > 0 ? undefined : JSON.stringify(answer);
   };
-  const lies = await liesOfFailingGit(place, questions, textOf);
+  const lies = await findUnreportedGitFailures(sandbox, questions, textOf);
   expect(lies).toEqual([]);
 }, 120_000);

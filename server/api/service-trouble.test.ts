@@ -7,18 +7,18 @@ import {
   openFennick,
   openGoogleAccount,
   openMarrowby,
-  openPlace,
+  openSandbox,
   openTeamwork,
-  type Place,
   type Replacement,
   type Route,
+  type Sandbox,
 } from "../../test/bench/index.js";
 import { findTranscriptById } from "../agents/conversation/find-conversation.js";
 import { createServerContext } from "../boot/create-server-context.js";
 import { updateConfig } from "../store/config.js";
 import { createAppCaller } from "./app-router.js";
 
-let place: Place;
+let sandbox: Sandbox;
 let app: ReturnType<typeof createAppCaller>;
 const services: { replace(route: Route, reply: Replacement): () => void }[] = [];
 
@@ -31,12 +31,12 @@ beforeAll(async () => {
     openFennick(),
   ]);
   services.push(google, clockify, teamwork, marrowby, fennick);
-  place = openPlace({
+  sandbox = openSandbox({
     apply: true,
     forFile: true,
     env: { ...google.env, PLENARA_CLOCKIFY_API_URL: clockify.url },
   });
-  google.connect(place.dataDir, ["https://www.googleapis.com/auth/drive.readonly"]);
+  google.connect(sandbox.dataDir, ["https://www.googleapis.com/auth/drive.readonly"]);
   const settings = {
     ...{ teamworkSiteUrl: teamwork.url, teamworkApiKey: "ada-key", clockifyApiKey: clockify.apiKey },
     ...{ marrowbyBaseUrl: marrowby.url, marrowbyApiToken: "ticket-token" },
@@ -106,9 +106,9 @@ describe.each(TROUBLES)("after %s", (_, reply) => {
   });
 
   it("a mail that couldn't be read isn't reported as empty", async () => {
-    const { inference, ...told } = await during(() => app.inbox.inferTask({ threadId: "t1" }));
+    const { inference, ...answer } = await during(() => app.inbox.inferTask({ threadId: "t1" }));
     expect(inference).toBeNull();
-    expect(told).not.toMatchObject({ error: expect.stringContaining("no readable messages") });
+    expect(answer).not.toMatchObject({ error: expect.stringContaining("no readable messages") });
   });
 });
 
@@ -121,7 +121,7 @@ describe("what Claude stores on this machine", () => {
     ["conversations", ".claude/projects", () => findTranscriptById("talk")],
   ])("%s that can't be read aren't mistaken for none", async (_, name, read) => {
     await read();
-    const path = join(place.home, name);
+    const path = join(sandbox.home, name);
     mkdirSync(dirname(path), { recursive: true });
     writeFileSync(path, "{");
     onTestFinished(() => rmSync(path));

@@ -1,7 +1,7 @@
 import { beforeEach, describe, expect, it, vi } from "vitest";
 import type { AppConfig } from "../../common/records/config.js";
 import { defaultConfig } from "../../common/records/default-config.js";
-import { openPlace } from "../../test/bench/index.js";
+import { openSandbox } from "../../test/bench/index.js";
 import { BoardManager } from "../store/board/board-manager.js";
 import { CloudBoardClient } from "../store/board/cloud-board-client.js";
 import { createServerContext } from "./create-server-context.js";
@@ -9,7 +9,7 @@ import { createServerContext } from "./create-server-context.js";
 const WORKERS_URL = "https://cloud.example.test";
 
 beforeEach(() => {
-  openPlace({ apply: true });
+  openSandbox({ apply: true });
 });
 
 function withCloud(): AppConfig {

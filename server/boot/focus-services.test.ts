@@ -1,6 +1,6 @@
 import { beforeEach, describe, expect, it, vi } from "vitest";
 import { defaultConfig } from "../../common/records/default-config.js";
-import { openPlace } from "../../test/bench/index.js";
+import { openSandbox } from "../../test/bench/index.js";
 import * as copiedText from "../focus/live/copied-text.js";
 import { KeepAwake } from "../focus/running/keep-awake.js";
 import { aSession } from "../focus/session.fixture.js";
@@ -12,7 +12,7 @@ vi.mock("../lib/self-invocation.js", () => ({
 }));
 
 beforeEach(() => {
-  openPlace({ apply: true });
+  openSandbox({ apply: true });
 });
 
 const session = aSession({ name: "Login" });

@@ -21,17 +21,15 @@ export function listeningJobs(ctx: ServerContext): ListeningJob[] {
       tag: "tmux-reattach",
       failure: "failed",
       async run(signal) {
-        const {
-          restartInterruptedStarts: beginCutOffStarts,
-          reattachTmuxSessions,
-          resumeInterruptedSessions,
-        } = await import("./recovery.js");
+        const { restartInterruptedStarts, reattachTmuxSessions, resumeInterruptedSessions } = await import(
+          "./recovery.js"
+        );
         const { fillEmptyRecords } = await import("./jobs/worktree-records.js");
-        const { undoCutOffRemovals } = await import("../agents/worktrees/removed-worktrees.js");
+        const { undoInterruptedRemovals } = await import("../agents/worktrees/removed-worktrees.js");
         await fillEmptyRecords().catch((error: unknown) =>
           logFailure("worktree", "git's records of worktrees could not be looked at", error),
         );
-        await undoCutOffRemovals();
+        await undoInterruptedRemovals();
         try {
           await reattachTmuxSessions(ctx, signal).finally(() => {
             isAttached = true;
@@ -41,7 +39,7 @@ export function listeningJobs(ctx: ServerContext): ListeningJob[] {
           ctx.hasRecovered = true;
         }
         // Do this last, because creating the worktrees of interrupted starts can take minutes.
-        await beginCutOffStarts(ctx, signal);
+        await restartInterruptedStarts(ctx, signal);
       },
     },
     {

@@ -6,7 +6,7 @@ import { hostname, tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
-import { freePort, openPlace, type Place } from "../../test/bench/index.js";
+import { freePort, openSandbox, type Sandbox } from "../../test/bench/index.js";
 import {
   acquireServerOwnership,
   assertNotOwned,
@@ -18,29 +18,29 @@ import {
 } from "./ownership.js";
 import { isAnswered } from "./sign-of-life.js";
 
-let place: Place;
+let sandbox: Sandbox;
 let port: number;
 beforeEach(async () => {
-  place = openPlace({ apply: true });
+  sandbox = openSandbox({ apply: true });
   port = await freePort();
 });
 
 afterEach(() => void vi.restoreAllMocks());
 
-const ownerFile = () => join(place.dataDir, "owner.json");
+const ownerFile = () => join(sandbox.dataDir, "owner.json");
 const write = (record: object) => writeFileSync(ownerFile(), JSON.stringify(record));
 
 /** Starts another process, which runs until the test ends, and returns its id. */
 function otherProcess(): number {
   const child = spawn("sleep", ["60"]);
-  place.onClose(() => child.kill("SIGKILL"));
+  sandbox.onClose(() => child.kill("SIGKILL"));
   return child.pid ?? 0;
 }
 
 /** Occupies the port with a server that isn't ours. */
 async function takePort(): Promise<void> {
   const server = createServer();
-  place.onClose(() => server.close());
+  sandbox.onClose(() => server.close());
   await new Promise<void>((resolve) => server.listen(port, "127.0.0.1", resolve));
 }
 
@@ -109,7 +109,7 @@ describe("a server on another computer", () => {
     const { mtimeMs } = statSync(ownerFile());
     await sleep(100);
     expect(statSync(ownerFile()).mtimeMs).toBe(mtimeMs);
-    vi.stubEnv("TMPDIR", place.home);
+    vi.stubEnv("TMPDIR", sandbox.home);
     // Nothing listens on the port, so the server can't be found that way.
     await expect(findLiveOwner()).rejects.toMatchObject({
       pid: null,
@@ -134,7 +134,7 @@ it.each([
   vi.spyOn(process, "geteuid").mockReturnValue(account);
   write(recordOf());
   const server = createHttpServer((_request, response) => response.writeHead(status).end(body));
-  place.onClose(() => server.close());
+  sandbox.onClose(() => server.close());
   await new Promise<void>((resolve) => server.listen(port, "127.0.0.1", resolve));
   expect(await findLiveOwner()).toBeNull();
 });

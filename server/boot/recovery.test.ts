@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { beforeEach, expect, it, vi } from "vitest";
 import { defaultConfig } from "../../common/records/default-config.js";
 import type { SessionState } from "../../common/records/session.js";
-import { makeRepo, openPlace, type Place } from "../../test/bench/index.js";
+import { makeRepo, openSandbox, type Sandbox } from "../../test/bench/index.js";
 import { createCard } from "../agents/cards/create-card.js";
 import { moveWithSession } from "../agents/cards/move-with-session.js";
 import { withCardLock } from "../agents/session/card-lock.js";
@@ -16,31 +16,31 @@ import { checkpointRunningSessions } from "./checkpoint.js";
 import { createServerContext } from "./create-server-context.js";
 import { reattachTmuxSessions, restartInterruptedStarts } from "./recovery.js";
 
-let place: Place;
+let sandbox: Sandbox;
 let ctx: ServerContext;
 let lines: unknown[];
 
 beforeEach(async () => {
-  place = openPlace({ apply: true });
+  sandbox = openSandbox({ apply: true });
   ctx = createServerContext(defaultConfig());
-  place.onClose(() => ctx.terminalManager.killAll());
+  sandbox.onClose(() => ctx.terminalManager.killAll());
   lines = [];
   vi.spyOn(console, "error").mockImplementation((line) => lines.push(line));
-  await ctx.registry.add(place.home, "Site");
+  await ctx.registry.add(sandbox.home, "Site");
 });
 
 /** Creates a session as an earlier server left it, with or without its agent. */
-async function leaveSession(id: string, state: SessionState, { folder = place.tmpDir, lives = true } = {}) {
+async function leaveSession(id: string, state: SessionState, { folder = sandbox.tmpDir, lives = true } = {}) {
   const sessions = await ctx.getSessionManager("site");
   await sessions.create(id, folder);
   await sessions.setTmuxSocket(id, tmuxSocket(id));
   await sessions.setState(id, state);
-  if (lives) await createTmuxSession(tmuxSocket(id), place.tmpDir, "sleep", ["60"], process.env);
+  if (lives) await createTmuxSession(tmuxSocket(id), sandbox.tmpDir, "sleep", ["60"], process.env);
 }
 
 it("finds the agents that are still running, and changes nothing else about them", async () => {
   await leaveSession("a1", "running");
-  await leaveSession("a2", "review", { folder: join(place.root, "gone") });
+  await leaveSession("a2", "review", { folder: join(sandbox.root, "gone") });
   await leaveSession("a3", "running", { lives: false });
   await leaveSession("a4", "completed");
   await leaveSession("a5", "review", { lives: false });
@@ -50,7 +50,7 @@ it("finds the agents that are still running, and changes nothing else about them
 
   expect(ctx.terminalManager.list().sort()).toEqual(["a1", "a2"]);
   // The server uses the project's folder if the agent's own folder is gone.
-  expect(attach).toHaveBeenCalledWith("a2", tmuxSocket("a2"), { cwd: place.home });
+  expect(attach).toHaveBeenCalledWith("a2", tmuxSocket("a2"), { cwd: sandbox.home });
   const left = Object.values(await sessions.list()).map(({ taskId, state, interruptedAt }) => [
     taskId,
     state,
@@ -68,7 +68,7 @@ it("finds the agents that are still running, and changes nothing else about them
 it("finds the agents of other projects if one project is damaged", async () => {
   await leaveSession("a1", "running");
   const { id } = await ctx.registry.add("", "Another");
-  mkdirSync(join(place.dataDir, "projects/another"), { recursive: true });
+  mkdirSync(join(sandbox.dataDir, "projects/another"), { recursive: true });
   writeFileSync(getProjectSessionsPath("another"), "{");
   await checkpointRunningSessions(ctx);
   await reattachTmuxSessions(ctx);
@@ -99,10 +99,10 @@ it("starts cards whose agents the last server hadn't started yet, or moves them 
   const sessions = await ctx.getSessionManager("shop");
   const input = { title: "", prompt: "until: never", columnId: "backlog", baseRef: "main" };
   const add = async () => (await createCard(ctx, { slug: "shop", origin: "form", card: input })).id;
-  const [begun, refused] = [await add(), await add()];
+  const [started, refused] = [await add(), await add()];
   const spawn = vi.spyOn(ctx.terminalManager, "spawn").mockRejectedValue(new Error("The server ends."));
   ctx.isClosing = true;
-  for (const cardId of [begun, refused]) {
+  for (const cardId of [started, refused]) {
     await expect(startSession(ctx, { slug: "shop", cardId })).rejects.toThrow("The server ends.");
     // If the server is killed, the card stays where the start had moved it.
     await moveWithSession(board, cardId, "in-progress");
@@ -116,7 +116,7 @@ it("starts cards whose agents the last server hadn't started yet, or moves them 
     (await board.getCard(id))?.columnId,
     (await sessions.get(id))?.state,
   ];
-  expect(await placeOf(begun)).toEqual(["in-progress", "running"]);
+  expect(await placeOf(started)).toEqual(["in-progress", "running"]);
   expect(await placeOf(refused)).toEqual(["backlog", undefined]);
   expect(await openStarts()).toEqual([]);
 

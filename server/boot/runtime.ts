@@ -22,8 +22,8 @@ export async function prepareRuntime(): Promise<AppConfig> {
   if (process.platform === "win32") process.env.NoDefaultCurrentDirectoryInExePath = "1";
   // Adds the folders of the user's tools, so that this process and its agents can start them.
   process.env.PATH = augmentPath(process.env.PATH ?? "");
-  const hasOwnPlace = process.env.PLENARA_DATA_DIR || process.env.ORVELLO_DATA_DIR;
-  if (!hasOwnPlace) await migrateDataDir(join(homedir(), ".orvello"), join(homedir(), ".plenara"));
+  const hasOwnDataDir = process.env.PLENARA_DATA_DIR || process.env.ORVELLO_DATA_DIR;
+  if (!hasOwnDataDir) await migrateDataDir(join(homedir(), ".orvello"), join(homedir(), ".plenara"));
   await tightenDataDir();
   await moveDesignsToBlueprints(join(getDataDir(), "designs"), getBlueprintsDir());
   await migrateVidedeData(getDataDir());

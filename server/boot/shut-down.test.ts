@@ -1,6 +1,6 @@
 import { expect, it, vi } from "vitest";
 import { defaultConfig } from "../../common/records/default-config.js";
-import { filePlace } from "../../test/bench/index.js";
+import { fileSandbox } from "../../test/bench/index.js";
 import { TerminalManager } from "../agents/terminal/terminal-manager.js";
 import { startBrainSyncHeartbeat, stopBrainSyncHeartbeat } from "../cloud/brain/heartbeat.js";
 import { BRAIN_SYNC_HEARTBEAT_MS, enqueueBrainSync } from "../cloud/brain/sync-queue.js";
@@ -34,7 +34,7 @@ it("stops syncing the memory of agents in tmux, so that the next server can do t
     startBrainSyncHeartbeat({
       cardId: "a1b2c",
       slug: "shop",
-      folder: filePlace().tmpDir,
+      folder: fileSandbox().tmpDir,
       cloud: { workersUrl: "", apiToken: "" },
       syncExtra: [],
       isStillSynced: async () => true,

@@ -4,9 +4,9 @@ import { defaultConfig } from "../../common/records/default-config.js";
 import {
   git,
   makeRepo,
-  openPlace,
+  openSandbox,
   openTeamCloud,
-  type Place,
+  type Sandbox,
   type TeamCloud,
 } from "../../test/bench/index.js";
 import { createAppCaller } from "../api/app-router.js";
@@ -21,7 +21,7 @@ import { runMaintenanceTick } from "./maintenance/tick.js";
 export interface Machine {
   ctx: OpenedContext;
   app: ReturnType<typeof createAppCaller>;
-  place: Place;
+  sandbox: Sandbox;
   tick(): Promise<void>;
   /** Makes this process work as this machine from now on. */
   use(): void;
@@ -44,26 +44,26 @@ export async function openTwoMachines(): Promise<{ cloud: TeamCloud; a: Machine;
 }
 
 async function openMachine(cloud: TeamCloud, person: string, token: string): Promise<Machine> {
-  const place = openPlace({ apply: true, env: { VOXBURY_API_TOKEN: token } });
+  const sandbox = openSandbox({ apply: true, env: { VOXBURY_API_TOKEN: token } });
   const open = () => {
     const config = defaultConfig();
     config.cloud = { enabled: true, workersUrl: cloud.url, mcpTransport: "http" };
     const ctx = createServerContext(config);
-    place.onClose(() => ctx.terminalManager.killAll());
+    sandbox.onClose(() => ctx.terminalManager.killAll());
     return { ctx, app: createAppCaller(ctx) };
   };
   const machine: Machine = {
     ...open(),
-    place,
+    sandbox,
     tick: () => runMaintenanceTick(machine.ctx, undefined, { longestMs: 60_000 }),
     use() {
-      for (const [name, value] of Object.entries(place.env)) vi.stubEnv(name, value);
+      for (const [name, value] of Object.entries(sandbox.env)) vi.stubEnv(name, value);
     },
     restart: () => void Object.assign(machine, open()),
   };
   machine.use();
   for (const name of ["Shop", "Blog"]) {
-    const repo = await makeRepo({ place, at: join(place.home, name) });
+    const repo = await makeRepo({ sandbox, at: join(sandbox.home, name) });
     await git(repo, "config", "user.name", `${person} of git`);
     await machine.ctx.registry.add(repo, name);
     const binding = { cloudSynced: true, cloudBrain: cloud.url };

@@ -99,7 +99,7 @@ describe("an agent at work on another machine", () => {
     cloud.projects.get(slug)?.cards.splice(0);
     await a.tick();
     expect(isAlive(pid)).toBe(false);
-    const workspacePath = join(a.place.worktreeDir, cardId);
+    const workspacePath = join(a.sandbox.worktreeDir, cardId);
     expect(await a.app.session.endedAgents({ slug })).toEqual([{ cardId, title: "Tax", workspacePath }]);
     await a.app.session.dismissEndedAgent({ slug, taskId: cardId });
     expect(await a.app.session.endedAgents({ slug })).toEqual([]);
@@ -166,7 +166,7 @@ describe("an agent at work on another machine", () => {
 
   const completedBefore = async () => {
     const sessions = await b.ctx.getSessionManager(slug);
-    await sessions.create(cardId, join(b.place.worktreeDir, cardId));
+    await sessions.create(cardId, join(b.sandbox.worktreeDir, cardId));
     await sessions.setState(cardId, "completed");
   };
 

@@ -89,18 +89,18 @@ describe.each([
     const before = { ...rowOf(cardId) };
     expect(before.primary_assignee_name).toBe(owner);
     b.use();
-    const place = { slug, cardId };
+    const cardRef = { slug, cardId };
     const works = `${owner} works on this card on another machine`;
-    const begun = {
+    const refusal = {
       message: `${owner} has begun this card on another machine. Start an agent here as well?`,
       cause: { cause: { type: "BEGUN_ELSEWHERE", owner } },
     };
-    await expect(start(b, cardId)).rejects.toMatchObject(begun);
-    await expect(b.app.session.resume({ slug, taskId: cardId })).rejects.toMatchObject(begun);
+    await expect(start(b, cardId)).rejects.toMatchObject(refusal);
+    await expect(b.app.session.resume({ slug, taskId: cardId })).rejects.toMatchObject(refusal);
     const worked = `nothing to merge here. ${owner} has worked on it elsewhere`;
     await expect(b.app.session.approve({ slug, taskId: cardId })).rejects.toThrow(worked);
     await expect(b.app.session.finish({ slug, taskId: cardId })).rejects.toThrow(worked);
-    await expect(b.app.board.deleteCard(place)).rejects.toThrow(works);
+    await expect(b.app.board.deleteCard(cardRef)).rejects.toThrow(works);
     const move = { sourceSlug: slug, destSlug: "blog", cardIds: [cardId] };
     expect(await b.app.board.moveCards(move)).toMatchObject({
       skipped: [{ reason: expect.stringContaining(works) }],
@@ -108,16 +108,16 @@ describe.each([
     expect(await b.app.session.startAll({ slug })).toMatchObject({ started: [] });
     await expect(focusOn(b, cardId)).rejects.toThrow("Only Backlog cards can be adopted");
     await recordAgentCard(slug, "lead", cardId);
-    const asAgent = { ...place, session: "lead" };
+    const asAgent = { ...cardRef, session: "lead" };
     await expect(b.app.board.agentStartCard(asAgent)).rejects.toThrow("is not in Backlog");
     await expect(b.app.board.agentCompleteCard(asAgent)).rejects.toThrow(
       /not in Review|no work of this card/,
     );
-    await b.app.board.trashCard(place);
+    await b.app.board.trashCard(cardRef);
     // Set the card's total time, which the real cloud adds up itself.
     Object.assign(rowOf(cardId) ?? {}, { total_time_ms: 5_000 });
     expect(await b.app.board.emptyTrash({ slug })).toMatchObject({ elsewhere: [{ owner }] });
-    await b.app.board.moveCard({ ...place, toColumnId: String(before.column_id) });
+    await b.app.board.moveCard({ ...cardRef, toColumnId: String(before.column_id) });
     await b.tick();
     const { column_id, primary_assignee_name } = rowOf(cardId) ?? {};
     expect([column_id, primary_assignee_name]).toEqual([before.column_id, owner]);
@@ -142,7 +142,7 @@ it.each([
     await a.app.session.stop({ slug, taskId: cardId });
     await a.app.board.moveCard({ slug, cardId, toColumnId: "review" });
     b.use();
-    const place = { slug, cardId };
+    const cardRef = { slug, cardId };
     const question = `${owner} has begun this card on another machine. Start an agent here as well?`;
     await expect(start(b, cardId)).rejects.toThrow(question);
     await expect(b.app.session.resume({ slug, taskId: cardId })).rejects.toThrow(question);
@@ -150,11 +150,11 @@ it.each([
     const whose = () => b.app.session.whoseWork({ slug, taskId: cardId });
     expect(await whose()).toMatchObject({ kind: "taken over", owner });
     await recordAgentCard(slug, "lead", cardId);
-    await expect(b.app.board.agentCompleteCard({ ...place, session: "lead" })).rejects.toThrow(
+    await expect(b.app.board.agentCompleteCard({ ...cardRef, session: "lead" })).rejects.toThrow(
       `${owner} has gone on with this card on another machine. Leave it to them.`,
     );
     const works = `${owner} works on this card on another machine`;
-    await expect(b.app.board.deleteCard(place)).rejects.toThrow(works);
+    await expect(b.app.board.deleteCard(cardRef)).rejects.toThrow(works);
     const move = { sourceSlug: slug, destSlug: "blog", cardIds: [cardId] };
     expect(await b.app.board.moveCards(move)).toMatchObject({
       skipped: [{ reason: expect.stringContaining(works) }],
@@ -286,7 +286,7 @@ describe("a card that a Focus agent works on", () => {
     await a.tick();
     await expect
       .poll(() => a.app.session.endedAgents({ slug }))
-      .toMatchObject([{ cardId, startedBy: "Bob", workspacePath: join(a.place.home, "Shop") }]);
+      .toMatchObject([{ cardId, startedBy: "Bob", workspacePath: join(a.sandbox.home, "Shop") }]);
     await a.app.focus.kill({ sessionId });
     expect(rowOf(cardId)).toMatchObject({ column_id: "in-progress", primary_assignee_name: "Bob" });
   });

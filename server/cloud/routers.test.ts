@@ -1,6 +1,6 @@
 import { beforeEach, describe, expect, it } from "vitest";
 import { defaultConfig } from "../../common/records/default-config.js";
-import { openPlace, openTeamCloud } from "../../test/bench/index.js";
+import { openSandbox, openTeamCloud } from "../../test/bench/index.js";
 import { createAppCaller } from "../api/app-router.js";
 import type { ServerContext } from "../api/context.js";
 import { createServerContext } from "../boot/create-server-context.js";
@@ -10,7 +10,7 @@ type Caller = ReturnType<typeof createAppCaller>;
 let ctx: ServerContext;
 let app: Caller;
 beforeEach(async () => {
-  openPlace({ apply: true });
+  openSandbox({ apply: true });
   ctx = createServerContext(defaultConfig());
   app = createAppCaller(ctx);
   await ctx.registry.add("", "Shop");

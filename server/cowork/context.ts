@@ -93,7 +93,7 @@ export interface SiteUpdateRequest {
 export interface InterruptedSiteUpdate extends Pick<SiteUpdateRequest, "title" | "instructions"> {
   siteId: string;
   /** The card was created between these two times. */
-  begun: Date;
+  startedAt: Date;
   killed: Date;
 }
 

@@ -1,11 +1,11 @@
 import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, it } from "vitest";
-import { openPlace } from "../../test/bench/index.js";
+import { openSandbox } from "../../test/bench/index.js";
 import { focusSessionProject } from "./focus-session-project.js";
 
 it("finds the project that a session in Focus belongs to", async () => {
-  const { root } = openPlace();
+  const { root } = openSandbox();
   const worktree = join(root, "tree");
   mkdirSync(worktree);
   writeFileSync(join(worktree, ".git"), `gitdir: ${root}/shop/.git/worktrees/tree\n`);

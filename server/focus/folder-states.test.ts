@@ -4,15 +4,15 @@ import { lstatSync, mkdirSync, readdirSync, readFileSync, renameSync, writeFileS
 import { dirname, join } from "node:path";
 import { beforeEach, expect, it } from "vitest";
 import { defaultConfig } from "../../common/records/default-config.js";
-import { answerTool, git, makeRepo, openPlace, type Place } from "../../test/bench/index.js";
+import { answerTool, git, makeRepo, openSandbox, type Sandbox } from "../../test/bench/index.js";
 import { createAppCaller } from "../api/app-router.js";
 import { createServerContext } from "../boot/create-server-context.js";
 import { wait } from "../lib/wait.js";
 import { approveFolder, folderTrustState } from "../store/trust/folder-trust.js";
 
-let place: Place;
+let sandbox: Sandbox;
 beforeEach(() => {
-  place = openPlace({ apply: true });
+  sandbox = openSandbox({ apply: true });
 });
 
 interface State {
@@ -34,12 +34,12 @@ function fill(folder: string, files: Record<string, string>): string {
   return folder;
 }
 
-const repoWith = (files: Record<string, string>) => makeRepo({ place, files });
+const repoWith = (files: Record<string, string>) => makeRepo({ sandbox, files });
 const paths = (...names: string[]) => names.map((path) => expect.objectContaining({ path }));
 
 const STATES: Record<string, State> = {
   "a plain folder": {
-    make: async () => fill(join(place.root, "work"), { a: "a", "b/c": "c" }),
+    make: async () => fill(join(sandbox.root, "work"), { a: "a", "b/c": "c" }),
     turn: "echo 2 > a; rm -r b; echo new > new",
     answers: { todos: "BAD_REQUEST This folder is not a Git repository.", all: { paths: ["a", "new"] } },
   },
@@ -90,7 +90,7 @@ const STATES: Record<string, State> = {
   },
   "before the first commit": {
     make: async () => {
-      const repo = await makeRepo({ place, files: {}, run: ["checkout -q --orphan next"] });
+      const repo = await makeRepo({ sandbox, files: {}, run: ["checkout -q --orphan next"] });
       fill(repo, { a: "a", b: "b" });
       await git(repo, "add", "a");
       return repo;
@@ -100,7 +100,7 @@ const STATES: Record<string, State> = {
   },
   "the middle of a merge": {
     make: async () => {
-      const repo = await makeRepo({ place, files: { a: "a\n" }, run: ["checkout -qb other"] });
+      const repo = await makeRepo({ sandbox, files: { a: "a\n" }, run: ["checkout -qb other"] });
       run(repo, "echo b > a; git commit -qam b; git checkout -q main; echo c > a; git commit -qam c");
       return repo;
     },
@@ -109,7 +109,7 @@ const STATES: Record<string, State> = {
   },
   "a worktree whose repository was moved": {
     make: async () => {
-      const repo = await makeRepo({ place, run: [["worktree", "add", "-q", "../tree"]] });
+      const repo = await makeRepo({ sandbox, run: [["worktree", "add", "-q", "../tree"]] });
       renameSync(repo, `${repo}-moved`);
       return join(repo, "../tree");
     },
@@ -163,7 +163,7 @@ function contentsOf(folder: string): Map<string, string> {
 }
 
 it.each(Object.entries(STATES))("loses no content in %s, and answers every question", async (_, state) => {
-  answerTool(place, { tool: "gh", args: [], exit: 1, stderr: "not signed in" });
+  answerTool(sandbox, { tool: "gh", args: [], exit: 1, stderr: "not signed in" });
   const folder = await state.make();
   if (!state.isStrange) await approveFolder(folder, (await folderTrustState(folder)).fingerprint);
   const ctx = createServerContext(defaultConfig());

@@ -4,10 +4,10 @@ import { expect, it } from "vitest";
 import { defaultConfig } from "../../common/records/default-config.js";
 import {
   answerTool,
+  findUnreportedGitFailures,
   git,
-  liesOfFailingGit,
   makeRepo,
-  openPlace,
+  openSandbox,
   type Question,
 } from "../../test/bench/index.js";
 import { createAppCaller } from "../api/app-router.js";
@@ -16,10 +16,10 @@ import { approveFolder, folderTrustState } from "../store/trust/folder-trust.js"
 import { listRepoFiles } from "./lists/all-files.js";
 
 it("never reports a failed git command as an empty result, whichever command it is", async () => {
-  const place = openPlace({ apply: true });
-  answerTool(place, { tool: "gh", args: [], exit: 1, stderr: "not signed in" });
+  const sandbox = openSandbox({ apply: true });
+  answerTool(sandbox, { tool: "gh", args: [], exit: 1, stderr: "not signed in" });
   const repo = await makeRepo({
-    place,
+    sandbox,
     origin: true,
     files: { "app/a": "a\n", "app/.gitignore": "*.log\n", b: "b", ".gitignore": "key\n" },
   });
@@ -65,5 +65,5 @@ it("never reports a failed git command as an empty result, whichever command it 
   // Leave out the line counts, because they may be null if git fails.
   const textOf = (answer: unknown) =>
     JSON.stringify(answer, (key, value) => (key === "added" || key === "removed" ? undefined : value));
-  expect(await liesOfFailingGit(place, questions, textOf)).toEqual([]);
+  expect(await findUnreportedGitFailures(sandbox, questions, textOf)).toEqual([]);
 }, 120_000);

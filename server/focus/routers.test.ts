@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { beforeEach, describe, expect, it, vi } from "vitest";
 import { defaultConfig } from "../../common/records/default-config.js";
 import { type FocusSession, focusSetupPatchSchema } from "../../common/records/focus-session.js";
-import { answerTool, git, makeRepo, openPlace, type Place } from "../../test/bench/index.js";
+import { answerTool, git, makeRepo, openSandbox, type Sandbox } from "../../test/bench/index.js";
 import { createAppCaller } from "../api/app-router.js";
 import type { ServerContext } from "../api/context.js";
 import { createServerContext } from "../boot/create-server-context.js";
@@ -12,14 +12,14 @@ import { getFocusAssetsDir } from "../store/paths.js";
 import type { FocusManager } from "./manager/focus-manager.js";
 import * as pullRequests from "./pull-requests/lookup.js";
 
-let place: Place;
+let sandbox: Sandbox;
 let ctx: ServerContext;
 let focus: ReturnType<typeof createAppCaller>["focus"];
 let manager: FocusManager;
 
 beforeEach(async () => {
   vi.restoreAllMocks();
-  place = openPlace({ apply: true });
+  sandbox = openSandbox({ apply: true });
   ctx = createServerContext(defaultConfig());
   focus = createAppCaller(ctx).focus;
   manager = await ctx.getFocusManager();
@@ -102,14 +102,14 @@ describe("the state that a session's page polls", () => {
   });
 
   it("contains the agent's branch and its usage", async () => {
-    const tree = join(place.root, "tree");
-    const repo = await makeRepo({ place, run: [["worktree", "add", "-q", "-b", "side", tree]] });
+    const tree = join(sandbox.root, "tree");
+    const repo = await makeRepo({ sandbox, run: [["worktree", "add", "-q", "-b", "side", tree]] });
     const fields = { workingProjectDir: repo, claudeSessionId: "talk" };
     const sessionId = await open(fields);
     expect(await focus.get({ sessionId })).toMatchObject({ branch: "main", worktree: null, usage: null });
     expect(await focus.searchTranscript({ sessionId, query: "go" })).toEqual({ state: "missing" });
 
-    const folder = join(place.claudeConfigDir, "projects", "any");
+    const folder = join(sandbox.claudeConfigDir, "projects", "any");
     mkdirSync(folder, { recursive: true });
     const startedAt = new Date().toISOString();
     const said = { type: "user", cwd: tree, timestamp: startedAt, message: { content: "let's go" } };
@@ -119,12 +119,12 @@ describe("the state that a session's page polls", () => {
     // The agent's folder only counts if it is from the current run.
     const store = await ctx.getFocusStore();
     const running = vi.spyOn(manager, "isRunning");
-    const places: [boolean, string, string][] = [
+    const starts: [boolean, string, string][] = [
       [false, startedAt, "main"],
       [true, new Date(Date.now() + 60_000).toISOString(), "main"],
       [true, startedAt, "side"],
     ];
-    for (const [isRunning, spawnedAt, branch] of places) {
+    for (const [isRunning, spawnedAt, branch] of starts) {
       running.mockReturnValue(isRunning);
       await store.setSpawnedAt(sessionId, spawnedAt);
       const worktree = branch === "side" ? { name: "tree" } : null;
@@ -148,9 +148,9 @@ describe("the state that a session's page polls", () => {
 
 describe("the cards of sessions", () => {
   it("show turn, branch and pull request, in the requested order", async () => {
-    const repo = await makeRepo({ place });
+    const repo = await makeRepo({ sandbox });
     const pr = { number: 7, headRefName: "main", state: "OPEN" };
-    answerTool(place, { tool: "gh", args: ["pr", "view"], stdout: JSON.stringify(pr) });
+    answerTool(sandbox, { tool: "gh", args: ["pr", "view"], stdout: JSON.stringify(pr) });
     const [coded, plain] = [await open({ workingProjectDir: repo }), await open()];
     vi.spyOn(await ctx.getFocusWorkspace(), "turnState").mockReturnValue("waiting");
     const turn = "waiting";
@@ -162,7 +162,7 @@ describe("the cards of sessions", () => {
   });
 
   it("don't wait if GitHub doesn't answer", async () => {
-    const repo = await makeRepo({ place });
+    const repo = await makeRepo({ sandbox });
     vi.spyOn(pullRequests, "cachedPullRequest").mockReturnValue(new Promise(() => {}));
     vi.spyOn(waiting, "wait").mockResolvedValue();
     const sessionId = await open({ workingProjectDir: repo });
@@ -261,13 +261,13 @@ describe("the events of a session", () => {
       yield { kind: "turns" };
       throw new Error("");
     });
-    const broken = read(await open({ workingProjectDir: place.root }));
+    const broken = read(await open({ workingProjectDir: sandbox.root }));
     await expect(broken).rejects.toThrow("Cannot watch the working folder");
   });
 });
 
 it("shows the changes of a commit, whatever the user's git settings are", async () => {
-  const repo = await makeRepo({ place, files: { "ä.txt": "a\n" } });
+  const repo = await makeRepo({ sandbox, files: { "ä.txt": "a\n" } });
   writeFileSync(join(repo, "ä.txt"), "b\n");
   await git(repo, "commit", "-qam", "change");
   await git(repo, "config", "diff.mnemonicPrefix", "true");

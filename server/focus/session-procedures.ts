@@ -152,7 +152,7 @@ export async function sessionState(
   const [store, manager] = await Promise.all([ctx.getFocusStore(), ctx.getFocusManager()]);
   const session = await store.get(sessionId);
   if (!session) throw new RpcError("NOT_FOUND", "Focus session not found");
-  const [canResume, usage, place] = await Promise.all([
+  const [canResume, usage, branchInfo] = await Promise.all([
     manager.canResume(session),
     manager.usage(session),
     branchOfAgent(session, manager.isRunning(session)),
@@ -164,7 +164,7 @@ export async function sessionState(
     canResume,
     sequencerTimedOut: manager.sequencerTimedOut(sessionId),
     startFailure: manager.startFailure(sessionId),
-    ...place,
+    ...branchInfo,
     usage,
   };
 }

@@ -7,15 +7,15 @@ import { contentHash } from "./files/read-file.js";
 import { openFocus } from "./manager/manager.fixture.js";
 
 it("refuses changes to files that the agent is working on, and allows others", async () => {
-  const { ctx, place, store, live, id: sessionId, begin } = await openFocus();
+  const { ctx, sandbox, store, live, id: sessionId, begin } = await openFocus();
   const files = { "src/app.php": "old\n", "b.txt": "b\n" };
-  const repo = await makeRepo({ place, origin: true, files, run: ["branch other"] });
+  const repo = await makeRepo({ sandbox, origin: true, files, run: ["branch other"] });
   symlinkSync("src/app.php", join(repo, "link"));
   const prompt = "read: src/app.php\nuntil: go\nwrite: src/app.php new";
   await store.updateSetup(sessionId, { workingProjectDir: repo, frontloadedContext: prompt });
   await begin();
   const { focus } = createAppCaller(ctx);
-  await agentEvent(place.agentDir, "order", ({ verb }) => verb === "until");
+  await agentEvent(sandbox.agentDir, "order", ({ verb }) => verb === "until");
   await expect.poll(() => live.turnState(sessionId), { timeout: 30_000 }).toBe("working");
 
   const before = await git(repo, "status", "--porcelain", "--branch");
@@ -39,7 +39,7 @@ it("refuses changes to files that the agent is working on, and allows others", a
   ] as const)
     await expect(attempt()).rejects.toMatchObject({ code: "CONFLICT", message: refusal });
   expect(await git(repo, "status", "--porcelain", "--branch")).toBe(before);
-  expect(toolCalls(place, "gh")).toEqual([]);
+  expect(toolCalls(sandbox, "gh")).toEqual([]);
 
   expect(await focus.files.readFile({ sessionId, path: "link" })).toMatchObject({ content: "old\n" });
   const search = { query: "old", regex: false, caseSensitive: true, wholeWord: false };
@@ -48,7 +48,7 @@ it("refuses changes to files that the agent is working on, and allows others", a
   expect(await focus.git.push({ sessionId })).toMatchObject({ ok: true });
   await save("b.txt");
 
-  releaseAgent(place.agentDir, "go");
+  releaseAgent(sandbox.agentDir, "go");
   await expect.poll(() => live.turnState(sessionId), { timeout: 30_000 }).toBe("idle");
   expect(readFileSync(join(repo, "src/app.php"), "utf8")).toBe("new\n");
   writeFileSync(join(repo, "c.txt"), "");

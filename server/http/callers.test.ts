@@ -194,12 +194,12 @@ describe.runIf(process.platform === "linux")("a caller from another account that
 
   it("isn't mistaken for the program that gets the same port next", async () => {
     let begin = () => {};
-    const begun = new Promise<void>((resolve) => {
+    const started = new Promise<void>((resolve) => {
       begin = resolve;
     });
     const list = openList("tcp");
     const tcp: FindEnds = async (...keys) => {
-      await begun;
+      await started;
       return list?.(...keys) ?? new Map();
     };
     const { server, port } = await openAsking(identifyCallers(process.geteuid?.(), { tcp, tcp6: null }));

@@ -4,7 +4,7 @@ import { connect } from "node:net";
 import { join } from "node:path";
 import { beforeAll, describe, expect, it, vi } from "vitest";
 import { WebSocket } from "ws";
-import { openPlace } from "../../test/bench/index.js";
+import { openSandbox } from "../../test/bench/index.js";
 import { type OpenServer, openHttpServer } from "../../test/flows/http-server.fixture.js";
 
 /** Sends a request exactly as given. `fetch` would normalize the path and refuses to set some headers. */
@@ -24,7 +24,7 @@ function ask(server: OpenServer, path: string, headers: Record<string, string> =
 }
 
 async function makeWebUi(): Promise<string> {
-  const folder = join(openPlace({ forFile: true }).root, "web-ui");
+  const folder = join(openSandbox({ forFile: true }).root, "web-ui");
   await mkdir(join(folder, "assets"), { recursive: true });
   await writeFile(join(folder, "index.html"), "the page");
   await writeFile(join(folder, "favicon.svg"), "<svg/>");

@@ -6,7 +6,7 @@ import { beforeAll, describe, expect, it } from "vitest";
 import { WebSocket, WebSocketServer } from "ws";
 import { z } from "zod";
 import { defaultConfig } from "../../common/records/default-config.js";
-import { filePlace, freePort } from "../../test/bench/index.js";
+import { fileSandbox, freePort } from "../../test/bench/index.js";
 import { contextFor } from "../../test/flows/http-server.fixture.js";
 import { procedure, router } from "../api/procedures.js";
 import { RpcError } from "../lib/rpc-error.js";
@@ -57,7 +57,7 @@ beforeAll(async () => {
   const port = await freePort();
   server.listen(port, "127.0.0.1");
   await once(server, "listening");
-  filePlace().onClose(() => {
+  fileSandbox().onClose(() => {
     server.close();
     server.closeAllConnections();
   });

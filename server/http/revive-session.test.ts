@@ -2,7 +2,7 @@ import { writeFileSync } from "node:fs";
 import { beforeEach, expect, it } from "vitest";
 import { defaultConfig } from "../../common/records/default-config.js";
 import type { SessionState } from "../../common/records/session.js";
-import { openPlace } from "../../test/bench/index.js";
+import { openSandbox } from "../../test/bench/index.js";
 import { withCardLock } from "../agents/session/card-lock.js";
 import type { OpenedContext } from "../boot/create-server-context.js";
 import { createServerContext } from "../boot/create-server-context.js";
@@ -12,7 +12,7 @@ import { reviveOnTerminalInput } from "./revive-session.js";
 let ctx: OpenedContext;
 
 beforeEach(async () => {
-  openPlace({ apply: true });
+  openSandbox({ apply: true });
   ctx = createServerContext(defaultConfig());
   ctx.terminalManager.isAlive = () => true;
   await ctx.registry.add("", "Damaged");
@@ -30,7 +30,7 @@ async function addCard(columnId: string, state: SessionState): Promise<string> {
   return id;
 }
 
-async function placeOf(id: string) {
+async function columnAndState(id: string) {
   const card = await (await ctx.getBoardManager("site")).getCard(id);
   return [card?.columnId, (await (await ctx.getSessionManager("site")).get(id))?.state];
 }
@@ -38,14 +38,14 @@ async function placeOf(id: string) {
 it("finds a card even if another project can't be read", async () => {
   const id = await addCard("review", "paused");
   reviveOnTerminalInput(ctx)(id);
-  await expect.poll(() => placeOf(id)).toEqual(["in-progress", "running"]);
+  await expect.poll(() => columnAndState(id)).toEqual(["in-progress", "running"]);
 });
 
 it("leaves a card in Done that is completed while the user types", async () => {
   const id = await addCard("review", "review");
   const completing = withCardLock(id, async () => {
     await new Promise((resolve) => setTimeout(resolve, 50));
-    expect(await placeOf(id)).toEqual(["review", "review"]);
+    expect(await columnAndState(id)).toEqual(["review", "review"]);
     await (await ctx.getBoardManager("site")).moveCard(id, "done");
     await (await ctx.getSessionManager("site")).setState(id, "completed");
   });
@@ -53,5 +53,5 @@ it("leaves a card in Done that is completed while the user types", async () => {
   reviveOnTerminalInput(ctx)(id);
   await completing;
   await withCardLock(id, async () => undefined);
-  expect(await placeOf(id)).toEqual(["done", "completed"]);
+  expect(await columnAndState(id)).toEqual(["done", "completed"]);
 });

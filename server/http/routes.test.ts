@@ -4,7 +4,7 @@ import { dirname, join } from "node:path";
 import { beforeAll, describe, expect, it } from "vitest";
 import { defaultConfig } from "../../common/records/default-config.js";
 import { MAX_UPLOAD_BYTES } from "../../common/upload-limit.js";
-import { filePlace, makeRepo, openTeamCloud } from "../../test/bench/index.js";
+import { fileSandbox, makeRepo, openTeamCloud } from "../../test/bench/index.js";
 import { contextFor, type OpenServer, openHttpServer } from "../../test/flows/http-server.fixture.js";
 import { getCardAssetsDir, getDesignUploadsDir, getFocusAssetsDir } from "../store/paths.js";
 import { changeMeta } from "../store/projects/project-metas.js";
@@ -156,9 +156,9 @@ describe("files that we didn't write", () => {
     await put(join(card, "shot.png"), "png");
     await put(join(card, "drawing.svg"), "<svg/>");
     await put(join(focus, "notes.txt"), "notes");
-    await put(join(filePlace().dataDir, "secret.txt"), "secret");
+    await put(join(fileSandbox().dataDir, "secret.txt"), "secret");
     for (const folder of [card, focus]) {
-      await symlink(join(filePlace().dataDir, "secret.txt"), join(folder, "link.png"));
+      await symlink(join(fileSandbox().dataDir, "secret.txt"), join(folder, "link.png"));
     }
   });
 
@@ -231,7 +231,7 @@ describe("a file from a client's comment", () => {
 });
 
 describe("previews of designs", () => {
-  const design = () => join(filePlace().worktreeDir, "abc123", "output");
+  const design = () => join(fileSandbox().worktreeDir, "abc123", "output");
   beforeAll(async () => {
     await put(join(design(), "index.html"), "<h1>Design");
     await put(join(design(), "shop", "index.html"), "<h1>Shop");
@@ -252,7 +252,7 @@ describe("previews of designs", () => {
   });
 
   it("keeps a design from reading those of other clients", async () => {
-    await put(join(filePlace().worktreeDir, "def456", "output", "index.html"), "<h1>Other");
+    await put(join(fileSandbox().worktreeDir, "def456", "output", "index.html"), "<h1>Other");
     const shown = await fetch(`${server.url}/dna-preview/abc123/`);
     const other = await fetch(shown.url.replace("abc123", "def456"));
     expect([other.status, (await fetch(new URL("/dna-preview/def456/", shown.url))).status]).toEqual([

@@ -14,8 +14,8 @@ export function followCardChanges(
     return cards.map(({ id }) => id);
   };
   return watchedBoard(store, {
-    async createCard(input, wish) {
-      const card = await store.createCard(input, wish);
+    async createCard(input, dedupeKey) {
+      const card = await store.createCard(input, dedupeKey);
       if (card.marrowbyIssueKey) followers.ticketLinked(slug, store, card.id);
       return card;
     },

@@ -7,8 +7,8 @@ import {
   cpuTime,
   type GoogleAccount,
   openGoogleAccount,
-  openPlace,
-  type Place,
+  openSandbox,
+  type Sandbox,
 } from "../../test/bench/index.js";
 import type { MailPart } from "../agents/google-services.js";
 import { createAppCaller } from "../api/app-router.js";
@@ -23,14 +23,14 @@ import { GOOGLE_SCOPES } from "./mail/google-credentials.js";
 import { dropAccessToken, getGmailAccessToken } from "./mail/google-token.js";
 
 let google: GoogleAccount;
-let place: Place;
+let sandbox: Sandbox;
 beforeEach(async () => {
   google = await openGoogleAccount();
-  place = openPlace({ apply: true, env: google.env });
-  google.connect(place.dataDir);
+  sandbox = openSandbox({ apply: true, env: google.env });
+  google.connect(sandbox.dataDir);
   dropAccessToken("google-token");
 });
-const credentials = () => join(place.dataDir, "google/credentials.json");
+const credentials = () => join(sandbox.dataDir, "google/credentials.json");
 const tokenCalls = () => google.requests.filter(({ path }) => path === "/token").length;
 const mail = (id: string) => ({ id, threadId: "t", at: 5_000, headers: { From: "a@acme.test" }, body: id });
 
@@ -126,7 +126,7 @@ describe("Drive", () => {
     const app = createAppCaller(ctx);
     const url = "https://drive.google.com/drive/u/1/folders/client-folder";
     await expect(app.drive.listFolder({ url })).rejects.toThrow("This Google sign-in has no Drive access.");
-    google.connect(place.dataDir, GOOGLE_SCOPES);
+    google.connect(sandbox.dataDir, GOOGLE_SCOPES);
     const inFolder = { parent: "client-folder", modifiedTime: "2026-01-01T00:00:00Z", content: "bytes" };
     google.files.push(
       { ...inFolder, id: "logo", name: "Logo.png", mimeType: "image/png", isShared: true },
@@ -147,7 +147,7 @@ describe("Drive", () => {
       mimeType: GOOGLE_DOCUMENT,
     });
     expect(filename).toBe("Brief.docx");
-    expect(readFileSync(join(place.dataDir, "design-uploads", uploadId, filename), "utf8")).toBe("bytes");
+    expect(readFileSync(join(sandbox.dataDir, "design-uploads", uploadId, filename), "utf8")).toBe("bytes");
   });
 
   it("refuses files over 15 MB, and distinguishes a broken connection from a refusal", async () => {

@@ -1,7 +1,7 @@
 import { expect, it } from "vitest";
 import { quoteLines } from "../../common/outside/quote.js";
 import { reviewCommentSchema } from "../../common/reviews/comment.js";
-import { answerTool, openPlace } from "../../test/bench/index.js";
+import { answerTool, openSandbox } from "../../test/bench/index.js";
 import type { SourceTask } from "../agents/context.js";
 import { linkedTaskMarkdown } from "../agents/session/context-files/linked-task.js";
 import { fetchTeamworkTask } from "../agents/session/context-files/task-sources.js";
@@ -29,9 +29,9 @@ function markdownOf(task: SourceTask | null): string {
 }
 
 async function issue(): Promise<string> {
-  const place = openPlace({ apply: true });
+  const sandbox = openSandbox({ apply: true });
   const found = { number: 7, title: `Typo${UNSEEN}`, url: "https://github.com/a/b/issues/7", body: TEXT };
-  answerTool(place, { tool: "gh", args: ["issue", "view"], stdout: JSON.stringify(found) });
+  answerTool(sandbox, { tool: "gh", args: ["issue", "view"], stdout: JSON.stringify(found) });
   return markdownOf(await getTask("github", "a/b", "7"));
 }
 

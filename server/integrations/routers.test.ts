@@ -1,6 +1,6 @@
 import { beforeEach, describe, expect, it } from "vitest";
 import { defaultConfig } from "../../common/records/default-config.js";
-import { openPlace, type Place } from "../../test/bench/index.js";
+import { openSandbox, type Sandbox } from "../../test/bench/index.js";
 import { createAppCaller } from "../api/app-router.js";
 import type { OpenedContext } from "../boot/create-server-context.js";
 import { createServerContext } from "../boot/create-server-context.js";
@@ -9,11 +9,11 @@ import { parseDriveFolderId } from "./drive/drive-procedures.js";
 type Caller = ReturnType<typeof createAppCaller>;
 type Call = (app: Caller) => Promise<unknown>;
 
-let place: Place;
+let sandbox: Sandbox;
 let ctx: OpenedContext;
 let app: Caller;
 beforeEach(() => {
-  place = openPlace({ apply: true });
+  sandbox = openSandbox({ apply: true });
   ctx = createServerContext(defaultConfig());
   app = createAppCaller(ctx);
 });
@@ -102,7 +102,7 @@ describe("with nothing connected", () => {
     const thread = { slug, threadId: "t", gmailUrl: "https://mail.test/t" };
     expect(await app.gmail.downloadAttachments(thread)).toEqual({
       loginRequired: false,
-      profileDir: `${place.dataDir}/chrome-gmail-profile`,
+      profileDir: `${sandbox.dataDir}/chrome-gmail-profile`,
       downloadedPaths: [],
       errors: ["Gmail is not connected."],
     });

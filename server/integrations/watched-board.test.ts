@@ -22,19 +22,19 @@ describe.each([
   ["in the team cloud", openCloudBoard],
 ])("a watched board %s", (_, open: () => Promise<BoardStore>) => {
   let board: BoardStore;
-  let told: string[];
+  let reported: string[];
   let cardId: string;
   beforeEach(async () => {
-    told = [];
-    const tell =
+    reported = [];
+    const report =
       (event: string) =>
       (_slug: string, _board: BoardStore, id: string, column = "") =>
-        void told.push(`${event} ${id === cardId ? "card" : "other"} ${column}`.trim());
+        void reported.push(`${event} ${id === cardId ? "card" : "other"} ${column}`.trim());
     const sync = {
-      cardMoved: tell("moved"),
-      ticketLinked: tell("linked"),
+      cardMoved: report("moved"),
+      ticketLinked: report("linked"),
       cardDeleted: async (_: string, id: string) =>
-        void told.push(`deleted ${id === cardId ? "card" : "other"}`),
+        void reported.push(`deleted ${id === cardId ? "card" : "other"}`),
     };
     board = followCardChanges(await open(), "site", sync);
     cardId = (await board.createCard(cardInput("A"))).id;
@@ -76,6 +76,6 @@ describe.each([
     ],
   ])("reports once that a card is %s", async (_, change, events) => {
     await change(board, cardId);
-    expect(told).toEqual(events);
+    expect(reported).toEqual(events);
   });
 });

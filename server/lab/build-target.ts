@@ -62,12 +62,14 @@ export async function findBuildTarget(ctx: LabContext, input: { blueprintId: str
 
 /** Returns the innermost project that contains a folder. */
 async function findContainingProject(projects: readonly ProjectWithSlug[], folder: string) {
-  const places = await Promise.all(
+  const locations = await Promise.all(
     projects
       .filter(({ repoPath }) => repoPath)
       .map(async (project) => ({ project, path: await realPathOf(project.repoPath) })),
   );
-  return places.filter(({ path }) => isInside(folder, path)).sort((a, b) => b.path.length - a.path.length)[0];
+  return locations
+    .filter(({ path }) => isInside(folder, path))
+    .sort((a, b) => b.path.length - a.path.length)[0];
 }
 
 async function findRepositoryRoot(folder: string): Promise<string | null> {

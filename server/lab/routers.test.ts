@@ -2,7 +2,7 @@ import { mkdir, readdir, readFile, rm, symlink, utimes, writeFile } from "node:f
 import { join } from "node:path";
 import { beforeEach, describe, expect, it } from "vitest";
 import { defaultConfig } from "../../common/records/default-config.js";
-import { git, makeRepo, openPlace, type Place } from "../../test/bench/index.js";
+import { git, makeRepo, openSandbox, type Sandbox } from "../../test/bench/index.js";
 import { createAppCaller } from "../api/app-router.js";
 import type { OpenedContext } from "../boot/create-server-context.js";
 import { createServerContext } from "../boot/create-server-context.js";
@@ -10,15 +10,15 @@ import { cardInput } from "../store/board/project.fixture.js";
 import { getBlueprintImageTmpDir } from "../store/paths.js";
 import { boardOf } from "./blueprint.fixture.js";
 
-let place: Place;
+let sandbox: Sandbox;
 let ctx: OpenedContext;
 let app: ReturnType<typeof createAppCaller>["blueprint"];
 let repo: string;
 beforeEach(async () => {
-  place = openPlace({ apply: true });
+  sandbox = openSandbox({ apply: true });
   ctx = createServerContext(defaultConfig());
   app = createAppCaller(ctx).blueprint;
-  repo = await makeRepo({ place, files: { "web/a.txt": "a" } });
+  repo = await makeRepo({ sandbox, files: { "web/a.txt": "a" } });
 });
 
 const create = async (name: string, dir: string) => (await app.create({ name, dir })).id;
@@ -87,10 +87,10 @@ describe("a blueprint", () => {
 it("lists the blueprints for a folder, even for an agent in a worktree", async () => {
   const worktree = join(repo, "../tree");
   await git(repo, "worktree", "add", "--quiet", worktree);
-  await symlink(repo, join(place.root, "link"));
-  await create("Shop", join(place.root, "link"));
+  await symlink(repo, join(sandbox.root, "link"));
+  await create("Shop", join(sandbox.root, "link"));
   await create("Web", join(repo, "web"));
-  await create("Other", place.home);
+  await create("Other", sandbox.home);
   const relations = async (dir: string) =>
     Object.fromEntries((await app.list({ dir })).map(({ name, relation }) => [name, relation]));
   expect(await relations(repo)).toEqual({ Shop: "self", Web: "descendant" });
@@ -115,7 +115,7 @@ it("imports files of an older version only once, even if two requests do it at t
 
 describe("blueprint.buildTarget", () => {
   it("finds the innermost project and its open card", async () => {
-    await ctx.registry.add(place.root, "Outer");
+    await ctx.registry.add(sandbox.root, "Outer");
     const { id } = await ctx.registry.add(repo, "Inner");
     const blueprintId = await create("Shop", join(repo, "web"));
     const board = await ctx.getBoardManager("inner");
@@ -136,7 +136,7 @@ describe("blueprint.buildTarget", () => {
   });
 
   it("returns a repository that isn't a project yet, and a project with several repositories", async () => {
-    const [inside, outside] = [await create("In", join(repo, "web")), await create("Out", place.home)];
+    const [inside, outside] = [await create("In", join(repo, "web")), await create("Out", sandbox.home)];
     expect(await app.buildTarget({ blueprintId: inside })).toEqual({ kind: "none", repoRoot: repo });
     expect(await app.buildTarget({ blueprintId: outside })).toEqual({ kind: "none", repoRoot: null });
     await ctx.registry.add(join(repo, ".."), "Several");
@@ -153,7 +153,7 @@ describe("blueprint.sync", () => {
       await mkdir(area, { recursive: true });
       await writeFile(join(area, "a.png"), "a");
       await writeFile(join(area, "large.png"), new Uint8Array(10 * 1024 * 1024 + 1));
-      await symlink(join(place.dataDir, "config.json"), join(area, "link.png"));
+      await symlink(join(sandbox.dataDir, "config.json"), join(area, "link.png"));
       const answer = await app.sync({ blueprintId, images }).catch((error: Error) => error.message);
       const left = await readdir(area);
       expect(left.filter((name) => images.some(({ sourcePath }) => sourcePath.endsWith(name)))).toEqual([]);

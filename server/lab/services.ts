@@ -19,8 +19,11 @@ export function createLabServices(getStore: () => Promise<BlueprintStore>): LabS
         const blueprints = await (await getStore()).list();
         if (files) return labPromptBlock(await labsForFiles(files, blueprints, folder));
         const labs = await findLabsForWorktree(blueprints, repository ?? folder, folder);
-        const { skippedFilesBelow: overlookedBelow } = await import("../agents/worktrees/exclude.js");
-        return labPromptBlock(labs, labs.length > 0 ? await overlookedBelow(folder, BLUEPRINTS_SUBDIR) : []);
+        const { skippedFilesBelow } = await import("../agents/worktrees/exclude.js");
+        return labPromptBlock(
+          labs,
+          labs.length > 0 ? await skippedFilesBelow(folder, BLUEPRINTS_SUBDIR) : [],
+        );
       } catch (error) {
         logWarning("labs", `Lab block not built for ${folder}: ${errorMessage(error)}`);
         return "";

@@ -5,14 +5,14 @@ import { setTimeout as sleep } from "node:timers/promises";
 import { promisify } from "node:util";
 import { build, stop } from "esbuild";
 import { beforeEach, describe, expect, it } from "vitest";
-import { filePlace } from "../../test/bench/index.js";
+import { fileSandbox } from "../../test/bench/index.js";
 import { readStateFile, updateJsonFile } from "../store/json-file.js";
 import { LockTimeoutError, takeFileLock, withFileLock } from "./file-lock.js";
 
 let folder: string;
 let path: string;
 beforeEach(() => {
-  folder = mkdtempSync(join(filePlace().root, "lock-"));
+  folder = mkdtempSync(join(fileSandbox().root, "lock-"));
   path = join(folder, "state.json");
 });
 

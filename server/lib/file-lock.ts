@@ -18,10 +18,10 @@ const SHORTEST_WAIT_MS = 5;
 const LONGEST_WAIT_MS = 25;
 
 /** How long a process may keep taking the same lock while others wait for it. */
-const LONGEST_TURN_MS = 250;
+const LONGEST_STREAK_MS = 250;
 
 /** Locks that this process keeps taking while others wait for them: since when, and when it last released them. */
-const turns = new Map<string, { since: number; releasedAt: number }>();
+const streaks = new Map<string, { since: number; releasedAt: number }>();
 
 export class LockTimeoutError extends Error {
   override name = "LockTimeoutError";
@@ -69,18 +69,18 @@ function pauseBetweenTries(usedPatience: number): number {
  * never get it, because this process always tries first.
  */
 async function letOthersGoFirst(lockPath: string): Promise<void> {
-  const turn = turns.get(lockPath);
-  if (!turn) return;
-  const mayContinue = turn.releasedAt - turn.since < LONGEST_TURN_MS;
-  if (Date.now() - turn.releasedAt < LONGEST_WAIT_MS && mayContinue) return;
-  turns.delete(lockPath);
+  const streak = streaks.get(lockPath);
+  if (!streak) return;
+  const mayContinue = streak.releasedAt - streak.since < LONGEST_STREAK_MS;
+  if (Date.now() - streak.releasedAt < LONGEST_WAIT_MS && mayContinue) return;
+  streaks.delete(lockPath);
   if (!mayContinue) await wait(LONGEST_WAIT_MS);
 }
 
 function noteRelease(lockPath: string, hadToWait: boolean): void {
-  const turn = turns.get(lockPath);
-  if (turn) turn.releasedAt = Date.now();
-  else if (hadToWait) turns.set(lockPath, { since: Date.now(), releasedAt: Date.now() });
+  const streak = streaks.get(lockPath);
+  if (streak) streak.releasedAt = Date.now();
+  else if (hadToWait) streaks.set(lockPath, { since: Date.now(), releasedAt: Date.now() });
 }
 
 export async function withFileLock<T>(

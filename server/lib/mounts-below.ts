@@ -10,11 +10,11 @@ import { runProcess } from "./process/run-process.js";
 export async function mountsBelow(folder: string): Promise<string[]> {
   const [top, { stdout }] = await Promise.all([realpath(folder), runProcess("mount", [])]);
   // A line is like "/dev/sda on /home/me/disk type ext4 (rw)". On macOS, it has no type.
-  const places = stdout.split("\n").map((line) => {
+  const mounts = stdout.split("\n").map((line) => {
     const [, ...rest] = line.slice(0, Math.max(line.lastIndexOf(" ("), 0)).split(" on ");
     return rest.join(" on ").replace(/ type \S+$/, "");
   });
-  return places
-    .filter((place) => place !== "" && place !== top && isInside(place, top))
-    .map((place) => `${relative(top, place)}/`);
+  return mounts
+    .filter((mount) => mount !== "" && mount !== top && isInside(mount, top))
+    .map((mount) => `${relative(top, mount)}/`);
 }

@@ -2,11 +2,11 @@ import { execFileSync } from "node:child_process";
 import { mkdirSync, mkdtempSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, it } from "vitest";
-import { filePlace } from "../../test/bench/index.js";
+import { fileSandbox } from "../../test/bench/index.js";
 import { readPinnedFile, readPinnedStart } from "./pinned-file.js";
 
 it("reads regular files of a known size, and never blocks", async () => {
-  const folder = mkdtempSync(join(filePlace().tmpDir, "pinned-"));
+  const folder = mkdtempSync(join(fileSandbox().tmpDir, "pinned-"));
   const at = (name: string) => join(folder, name);
   const text = "ä".repeat(50_000);
   writeFileSync(at("file"), text);

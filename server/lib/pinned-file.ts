@@ -52,7 +52,7 @@ export function readPinnedFile(
   return withPinnedFile(path, async (file, { dev, ino, size, nlink }) => {
     if (listed && (dev !== listed.dev || ino !== listed.ino)) throw changed(path);
     if (isAlone && nlink > 1) throw new PinnedFileError("named-twice", `${path} has several names`);
-    if (isRealPath && (await placeOf(file, path)) !== path) throw changed(path);
+    if (isRealPath && (await openPathOf(file, path)) !== path) throw changed(path);
     const bytes = size > maxBytes ? null : await readUpTo(file, maxBytes + 1, size);
     if (!bytes || bytes.length > maxBytes)
       throw new PinnedFileError("too-large", `${path} is larger than ${maxBytes} bytes`);
@@ -62,7 +62,7 @@ export function readPinnedFile(
 }
 
 /** Returns the real path of an open file. Only Linux knows it, so on other systems this resolves the path again. */
-function placeOf(file: FileHandle, path: string): Promise<string> {
+function openPathOf(file: FileHandle, path: string): Promise<string> {
   return readlink(`/proc/self/fd/${file.fd}`).catch(() => realpath(path));
 }
 

@@ -52,8 +52,8 @@ function fieldOf(path: readonly PropertyKey[]): string {
     .replace(/[_-]+/g, " ")
     .toLowerCase();
   const entry = path.findLast((part) => typeof part === "number");
-  const place = typeof entry === "number" ? ` (entry ${entry + 1})` : "";
-  return `"${words.charAt(0).toUpperCase()}${words.slice(1)}"${place}`;
+  const position = typeof entry === "number" ? ` (entry ${entry + 1})` : "";
+  return `"${words.charAt(0).toUpperCase()}${words.slice(1)}"${position}`;
 }
 
 z.config({ customError: explainRefusedInput });

@@ -71,9 +71,9 @@ export function createClientSiteServices(context: () => SitesContext) {
     },
     async takeUpCutOff(request: InterruptedUpdate): Promise<{ slug: string; card: Readonly<Card> } | null> {
       const { ensureDesignDnaProject } = await import("./designs/design-project.js");
-      const { recoverInterruptedCard: takeUpCutOffCard } = await import("./updates/interrupted-card.js");
+      const { recoverInterruptedCard } = await import("./updates/interrupted-card.js");
       const slug = await ensureDesignDnaProject(context().registry);
-      const card = await takeUpCutOffCard(context(), slug, request);
+      const card = await recoverInterruptedCard(context(), slug, request);
       return card && { slug, card };
     },
   };

@@ -2,9 +2,9 @@ import { pbkdf2Sync } from "node:crypto";
 import { beforeEach, describe, expect, it, vi } from "vitest";
 import { defaultConfig } from "../../common/records/default-config.js";
 import {
-  openPlace,
+  openSandbox,
   openTeamCloud,
-  type Place,
+  type Sandbox,
   STUDIO_BUILD,
   type TeamCloud,
 } from "../../test/bench/index.js";
@@ -16,11 +16,11 @@ import { listBuiltinTemplates } from "../store/templates/builtin-templates.js";
 type Caller = ReturnType<typeof createAppCaller>;
 type Call = (app: Caller) => Promise<unknown>;
 
-let place: Place;
+let sandbox: Sandbox;
 let ctx: ServerContext;
 let app: Caller;
 beforeEach(() => {
-  place = openPlace({ apply: true });
+  sandbox = openSandbox({ apply: true });
   ctx = createServerContext(defaultConfig());
   app = createAppCaller(ctx);
 });
@@ -182,8 +182,8 @@ describe("studio.status", () => {
   });
 
   it("reports whether this build has a studio", async () => {
-    vi.stubEnv("PLENARA_STUDIO_DIR", place.root);
-    expect(await app.studio.status()).toMatchObject({ bundled: false, bundleDir: place.root });
+    vi.stubEnv("PLENARA_STUDIO_DIR", sandbox.root);
+    expect(await app.studio.status()).toMatchObject({ bundled: false, bundleDir: sandbox.root });
     vi.stubEnv("PLENARA_STUDIO_DIR", STUDIO_BUILD);
     expect(await app.studio.status()).toMatchObject({ bundled: true });
   });

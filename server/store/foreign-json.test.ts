@@ -1,11 +1,11 @@
 import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, it } from "vitest";
-import { filePlace } from "../../test/bench/index.js";
+import { fileSandbox } from "../../test/bench/index.js";
 import { changeForeignJson } from "./foreign-json.js";
 
 it("loses nothing that another program writes in the meantime", async () => {
-  const path = join(filePlace().home, "settings.json");
+  const path = join(fileSandbox().home, "settings.json");
   writeFileSync(path, '{"a": 1}');
   let attempts = 0;
   await changeForeignJson(path, (current) => {

@@ -13,7 +13,7 @@ import {
 import { open } from "node:fs/promises";
 import { join } from "node:path";
 import { beforeEach, describe, expect, it, vi } from "vitest";
-import { filePlace } from "../../test/bench/index.js";
+import { fileSandbox } from "../../test/bench/index.js";
 import {
   readJsonFile,
   readStateFile,
@@ -26,7 +26,7 @@ import {
 let folder: string;
 let path: string;
 beforeEach(() => {
-  folder = mkdtempSync(join(filePlace().root, "json-"));
+  folder = mkdtempSync(join(fileSandbox().root, "json-"));
   path = join(folder, "a", "b", "state.json");
 });
 
@@ -116,7 +116,7 @@ describe("updateJsonFile", () => {
 });
 
 it("tightenDataDir makes the directory and its own files private, and changes only those that aren't", async () => {
-  const { dataDir } = filePlace();
+  const { dataDir } = fileSandbox();
   writeFileSync(join(dataDir, "open.json"), "", { mode: 0o644 });
   writeFileSync(join(dataDir, "private.json"), "", { mode: 0o600 });
   mkdirSync(join(dataDir, "below"));

@@ -1,7 +1,7 @@
 import { mkdtempSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, describe, expect, it, vi } from "vitest";
-import { filePlace } from "../../test/bench/index.js";
+import { fileSandbox } from "../../test/bench/index.js";
 import {
   getBlueprintPath,
   getBundledEmailDir,
@@ -19,19 +19,19 @@ afterEach(() => {
   vi.unstubAllEnvs();
 });
 
-const { home } = filePlace();
+const { home } = fileSandbox();
 
 it.each([
   ["the present variable", { PLENARA: "/a", ORVELLO: "/b" }, "/a"],
   ["that of an earlier name", { PLENARA: undefined, ORVELLO: "/b" }, "/b"],
   ["the home folder, when an empty variable says nothing", { PLENARA: "", ORVELLO: "" }, null],
-])("chooses the folders of data and worktrees by %s", (_, variables, place) => {
+])("chooses the folders of data and worktrees by %s", (_, variables, expected) => {
   for (const [name, value] of Object.entries(variables)) {
     vi.stubEnv(`${name}_DATA_DIR`, value);
     vi.stubEnv(`${name}_WORKTREE_DIR`, value && `${value}/trees`);
   }
-  expect(getDataDir()).toBe(place ?? join(home, ".plenara"));
-  expect(getDefaultWorktreeDir()).toBe(place ? `${place}/trees` : join(home, ".plenara", "worktrees"));
+  expect(getDataDir()).toBe(expected ?? join(home, ".plenara"));
+  expect(getDefaultWorktreeDir()).toBe(expected ? `${expected}/trees` : join(home, ".plenara", "worktrees"));
 });
 
 it("keeps worktrees in the home folder if only the data moves", () => {
@@ -57,7 +57,7 @@ describe("names from outside", () => {
 });
 
 describe("versions of what ships with Plenara", () => {
-  const folder = mkdtempSync(join(filePlace().root, "shipped-"));
+  const folder = mkdtempSync(join(fileSandbox().root, "shipped-"));
   const stamp = (name: string, content: unknown) =>
     writeFileSync(join(folder, name), typeof content === "string" ? content : JSON.stringify(content));
 

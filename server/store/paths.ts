@@ -66,7 +66,7 @@ export const getDesignUploadsDir = () => below("design-uploads");
 /** The input of chips, one folder per run. */
 export const getChipRunsDir = () => below("chip-runs");
 /** Identifies the cards that agents have requested, so that a repeated request doesn't create them twice. */
-export const getAgentWishesPath = () => below("agent-wishes.json");
+export const getAgentDedupeKeysPath = () => below("agent-wishes.json");
 /** The cards whose agents are being started. */
 export const getOpenStartsPath = () => below("open-starts.json");
 /** The chips that this machine is creating a preview for. */

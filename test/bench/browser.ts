@@ -2,7 +2,7 @@ import { existsSync } from "node:fs";
 import { delimiter, join } from "node:path";
 import type { Browser, BrowserContext, BrowserContextOptions, Page } from "playwright-core";
 import { onTestFinished } from "vitest";
-import { filePlace, openPlace } from "./place.js";
+import { fileSandbox, openSandbox } from "./sandbox.js";
 
 export interface PageOptions extends BrowserContextOptions {
   /** Opens a second window of the same user, which shares storage and clipboard with this page. */
@@ -37,22 +37,22 @@ export function openBrowser(): Promise<Browser> {
 }
 
 async function launch(): Promise<Browser> {
-  const place = openPlace({ forFile: true, standIns: [] });
+  const sandbox = openSandbox({ forFile: true, standIns: [] });
   const { chromium } = await loadPlaywright();
   // Playwright creates the profile in the temporary folder of this process, not in that of the browser's environment.
   const { TMPDIR } = process.env;
-  process.env.TMPDIR = place.tmpDir;
+  process.env.TMPDIR = sandbox.tmpDir;
   const launching = chromium.launch({
-    executablePath: findChromium(place.env.PATH ?? ""),
+    executablePath: findChromium(sandbox.env.PATH ?? ""),
     // Containers run the tests as root, where Chromium's sandbox can't start. The tests only open their own pages.
     chromiumSandbox: false,
     args: SWITCHES,
-    env: place.env,
+    env: sandbox.env,
   });
   const browser = await launching.finally(() => {
     process.env.TMPDIR = TMPDIR;
   });
-  place.onClose(() => {
+  sandbox.onClose(() => {
     shared = undefined;
     return browser.close();
   });
@@ -65,7 +65,7 @@ async function launch(): Promise<Browser> {
  */
 export async function loadPlaywright() {
   const { TMPDIR } = process.env;
-  process.env.TMPDIR = filePlace().tmpDir;
+  process.env.TMPDIR = fileSandbox().tmpDir;
   return import("playwright-core").finally(() => {
     process.env.TMPDIR = TMPDIR;
   });

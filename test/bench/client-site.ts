@@ -1,6 +1,6 @@
 import { createServer, type ServerResponse } from "node:http";
 import { gzipSync } from "node:zlib";
-import { filePlace } from "./place.js";
+import { fileSandbox } from "./sandbox.js";
 
 type Page = string | number | ((response: ServerResponse) => void);
 
@@ -24,7 +24,7 @@ export async function openClientSite(pages: Record<string, Page> = {}): Promise<
     else response.writeHead(200, { "content-type": "text/html; charset=utf-8" }).end(page);
   });
   await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
-  filePlace().onClose(
+  fileSandbox().onClose(
     () =>
       new Promise<void>((resolve) => {
         server.close(() => resolve());
@@ -47,6 +47,6 @@ export const packed = (text: string) => (response: ServerResponse) => {
   response.writeHead(200, { "content-type": "application/gzip" }).end(gzipSync(text));
 };
 
-export const redirectTo = (place: string) => (response: ServerResponse) => {
-  response.writeHead(301, { location: place }).end();
+export const redirectTo = (location: string) => (response: ServerResponse) => {
+  response.writeHead(301, { location }).end();
 };

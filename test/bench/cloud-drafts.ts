@@ -173,8 +173,10 @@ export function draftRoutes(registry: CloudRegistry): [Route, CloudHandler][] {
       "PUT /api/capabilities/order",
       ({ body }) => {
         const { ids }: { ids: string[] } = Object(body);
-        const place = ({ id }: { id: string }) => ids.indexOf(id);
-        const moved = registry.chips.filter(({ id }) => ids.includes(id)).sort((a, b) => place(a) - place(b));
+        const positionOf = ({ id }: { id: string }) => ids.indexOf(id);
+        const moved = registry.chips
+          .filter(({ id }) => ids.includes(id))
+          .sort((a, b) => positionOf(a) - positionOf(b));
         const others = registry.chips.filter(({ id }) => !ids.includes(id));
         registry.chips.splice(0, registry.chips.length, ...moved, ...others);
         return { json: {} };

@@ -1,5 +1,5 @@
 import { listenOnLoopback } from "./cloud-http.js";
-import { filePlace } from "./place.js";
+import { fileSandbox } from "./sandbox.js";
 import type { TeamCloud } from "./team-cloud.js";
 
 /** The team cloud's public storage for published designs. */
@@ -42,7 +42,7 @@ export async function openDesignHost(cloud: TeamCloud): Promise<DesignHost> {
     if (!bytes) return { status: 404, text: "Not found" };
     return { bytes, headers: { "content-type": TYPES[key.split(".").at(-1) ?? ""] ?? "" } };
   });
-  filePlace().onClose(server.close);
+  fileSandbox().onClose(server.close);
   const host: DesignHost = {
     url: server.url,
     files,

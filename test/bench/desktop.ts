@@ -7,8 +7,8 @@ import { promisify } from "node:util";
 import type { Browser, Page } from "playwright-core";
 import { expect } from "vitest";
 import { loadPlaywright } from "./browser.js";
-import { freePort, type Place } from "./place.js";
 import { type ProgramOptions, type RunningProgram, runProgram, startProgram } from "./program.js";
+import { freePort, type Sandbox } from "./sandbox.js";
 
 const run = promisify(execFile);
 
@@ -38,17 +38,17 @@ export interface Screen {
   processOf(title: string): Promise<number>;
 }
 
-export async function openScreen(place: Place, size = "1600x1000"): Promise<Screen> {
+export async function openScreen(sandbox: Sandbox, size = "1600x1000"): Promise<Screen> {
   // By default, Xvfb restarts when its last client disconnects. That could interrupt a window manager that is just
   // connecting.
   const options = ["-displayfd", "3", "-screen", "0", `${size}x24`, "-nolisten", "tcp", "-noreset"];
-  const server = spawn("Xvfb", options, { env: place.env, stdio: ["ignore", "ignore", "ignore", "pipe"] });
+  const server = spawn("Xvfb", options, { env: sandbox.env, stdio: ["ignore", "ignore", "ignore", "pipe"] });
   const [number] = await once(server.stdio[3] ?? server, "data");
   const display = `:${String(number).trim()}`;
-  const env = { ...place.env, DISPLAY: display };
+  const env = { ...sandbox.env, DISPLAY: display };
   const startManager = () => spawn("openbox", [], { env, stdio: "ignore" });
   let manager = startManager();
-  place.onClose(async () => {
+  sandbox.onClose(async () => {
     await endChild(manager);
     await endChild(server);
   });
@@ -116,21 +116,21 @@ interface DesktopOptions extends ProgramOptions {
 
 /** Starts the desktop application on a screen. Tests can also control its windows as pages. */
 export async function startDesktop(
-  place: Place,
+  sandbox: Sandbox,
   screen: Pick<Screen, "display">,
   options: DesktopOptions = {},
 ): Promise<Desktop> {
   const port = options.port ?? (await freePort());
-  await runProgram(place, ["config", "set", "port", String(port)]);
-  const browser = join(place.root, "browser.sh");
+  await runProgram(sandbox, ["config", "set", "port", String(port)]);
+  const browser = join(sandbox.root, "browser.sh");
   writeFileSync(browser, '#!/bin/sh\nexec chromium --remote-debugging-port=0 --disable-gpu "$@"\n');
   chmodSync(browser, 0o755);
   const env = { DISPLAY: screen.display, PLENARA_BROWSER: browser, ...options.env };
-  const program = startProgram(place, [], { program: DESKTOP, ...options, env });
+  const program = startProgram(sandbox, [], { program: DESKTOP, ...options, env });
   let connected: { address: string; browser: Browser } | null = null;
 
   async function connect(): Promise<Browser> {
-    const file = join(place.dataDir, "desktop-browser", "DevToolsActivePort");
+    const file = join(sandbox.dataDir, "desktop-browser", "DevToolsActivePort");
     const [devPort = "", path = ""] = readFileSync(file, "utf8").split("\n");
     const address = `ws://127.0.0.1:${devPort}${path}`;
     if (connected?.address === address && connected.browser.isConnected()) return connected.browser;
@@ -155,7 +155,7 @@ export async function startDesktop(
   }
 
   const log = () => {
-    const path = join(place.dataDir, "desktop.log");
+    const path = join(sandbox.dataDir, "desktop.log");
     return existsSync(path) ? readFileSync(path, "utf8") : "";
   };
 

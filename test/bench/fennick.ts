@@ -43,10 +43,10 @@ export async function openFennick(): Promise<FennickService> {
         return { json: { jobId } };
       },
     ],
-    [`GET ${base}/jobs/*`, (_, jobId = "") => look(jobId)],
+    [`GET ${base}/jobs/*`, (_, jobId = "") => check(jobId)],
     [`POST ${base}/derive-prompt`, ({ body }) => ({ json: { prompt: `A picture of ${Object(body).blog}` } })],
   ];
-  const look = (jobId: string): CloudReply => {
+  const check = (jobId: string): CloudReply => {
     const job = state.jobs.get(jobId);
     if (!job) return { status: 404, json: { error: "unknown job" } };
     if (job.looksLeft > 0) {

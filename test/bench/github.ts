@@ -14,8 +14,8 @@ export interface GitHub {
   removeRepo(name: string): void;
 }
 
-export function openGitHub(place: { root: string }): GitHub {
-  const root = join(place.root, "github");
+export function openGitHub(sandbox: { root: string }): GitHub {
+  const root = join(sandbox.root, "github");
   mkdirSync(root, { recursive: true });
   const folderOf = (name: string) => join(root, `${name}.git`);
   const hook = (name: string, script: string) => {

@@ -1,7 +1,7 @@
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { PrintAnswer } from "../stand-ins/claude/control.js";
-import type { Place } from "./place.js";
+import type { Sandbox } from "./sandbox.js";
 
 /*
  * Google Ads as Plenara sees it. An agent reads the pages, and Plenara only believes its answers if they contain proof.
@@ -9,9 +9,9 @@ import type { Place } from "./place.js";
  */
 
 /** Installs the tools of the agent's browser, and a Chrome without visible windows. */
-export function installAdsBrowser(place: Place): void {
+export function installAdsBrowser(sandbox: Sandbox): void {
   const install = (name: string, script: string) =>
-    writeFileSync(join(place.binDir, name), `#!/bin/sh\n${script}\n`, { mode: 0o755 });
+    writeFileSync(join(sandbox.binDir, name), `#!/bin/sh\n${script}\n`, { mode: 0o755 });
   install("npx", "echo 1.13.0");
   install("google-chrome", 'exec /usr/bin/chromium --no-sandbox --headless=new "$@"');
 }

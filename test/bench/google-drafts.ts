@@ -26,18 +26,18 @@ export class Drafts extends Map<string, string> {
   }
 
   placeOf(id: string): DraftIds {
-    const place = this.places.get(id);
-    if (!place) throw new Error(`There is no draft ${id}.`);
-    return place;
+    const ids = this.places.get(id);
+    if (!ids) throw new Error(`There is no draft ${id}.`);
+    return ids;
   }
 
   /** Returns the drafts as messages of their threads. */
   messages(threadId?: string) {
     return [...this.entries()].flatMap(([id, raw]) => {
-      const place = this.placeOf(id);
-      if (threadId !== undefined && place.threadId !== threadId) return [];
+      const ids = this.placeOf(id);
+      if (threadId !== undefined && ids.threadId !== threadId) return [];
       const payload = partOf(raw);
-      return [{ id: place.messageId, threadId: place.threadId, labelIds: ["DRAFT"], snippet: "", payload }];
+      return [{ id: ids.messageId, threadId: ids.threadId, labelIds: ["DRAFT"], snippet: "", payload }];
     });
   }
 }

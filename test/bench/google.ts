@@ -12,7 +12,7 @@ import { Drafts } from "./google-drafts.js";
 import { answerMail, type Mailbox, page } from "./google-mail.js";
 import { GoogleTokens, LAID_TOKEN } from "./google-tokens.js";
 import { GoogleUnits } from "./google-units.js";
-import { filePlace } from "./place.js";
+import { fileSandbox } from "./sandbox.js";
 
 export const GOOGLE_DOCUMENT = "application/vnd.google-apps.document";
 const FOLDER = "application/vnd.google-apps.folder";
@@ -106,7 +106,7 @@ export async function openGoogleAccount(): Promise<GoogleAccount> {
       writeFileSync(path, JSON.stringify({ refreshToken: LAID_TOKEN, scopes }), { mode: 0o600 });
     },
   };
-  filePlace().onClose(server.close);
+  fileSandbox().onClose(server.close);
   return account;
 }
 

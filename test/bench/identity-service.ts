@@ -7,7 +7,7 @@ import {
   type Route,
 } from "./cloud-http.js";
 import { ticketTokenRoutes } from "./marrowby.js";
-import { filePlace } from "./place.js";
+import { fileSandbox } from "./sandbox.js";
 import type { TeamCloud } from "./team-cloud.js";
 
 /** The identity service on the loopback address, with the ticket service's routes for tokens. */
@@ -91,6 +91,6 @@ export async function openIdentityService(cloud: TeamCloud): Promise<IdentitySer
     consent: "given",
     close: server.close,
   };
-  filePlace().onClose(server.close);
+  fileSandbox().onClose(server.close);
   return service;
 }

@@ -1,17 +1,17 @@
 /**
  * The test bench.
  *
- * Each test file runs in its own place: a home folder, a data directory and an environment that nothing else uses. So
- * tests can call the program's functions directly. `filePlace()` returns the place's paths. A test that needs a fresh
- * place, or runs programs, opens one. It closes after the test, which fails if a process is still running:
+ * Each test file runs in its own sandbox: a home folder, a data directory and an environment that nothing else uses. So
+ * tests can call the program's functions directly. `fileSandbox()` returns the sandbox's paths. A test that needs a fresh
+ * sandbox, or runs programs, opens one. It closes after the test, which fails if a process is still running:
  *
  * ```ts
- * const place = openPlace();
- * const repo = await makeRepo({ place, origin: true, files: { "a.txt": "a" } });
- * answerTool(place, { tool: "gh", args: ["auth", "status"], exit: 1, stderr: "not signed in" });
- * const { code, stdout, stderr } = await runProgram(place, ["add", repo]);
- * expect(toolCalls(place, "gh")).toHaveLength(1);
- * steerAgent(place.agentDir, { reply: "Fixed." });
+ * const sandbox = openSandbox();
+ * const repo = await makeRepo({ sandbox, origin: true, files: { "a.txt": "a" } });
+ * answerTool(sandbox, { tool: "gh", args: ["auth", "status"], exit: 1, stderr: "not signed in" });
+ * const { code, stdout, stderr } = await runProgram(sandbox, ["add", repo]);
+ * expect(toolCalls(sandbox, "gh")).toHaveLength(1);
+ * steerAgent(sandbox.agentDir, { reply: "Fixed." });
  * ```
  *
  * `steerAgent` changes the settings of the stand-in agent, and `agentLog` returns what it has logged.
@@ -34,7 +34,7 @@ export {
   openClientSite,
   packed,
   redirectTo,
-  sendSlowly as dripping,
+  sendSlowly,
 } from "./client-site.js";
 export { type ClockifyService, openClockify } from "./clockify.js";
 export type { CloudProject, CloudRow } from "./cloud-board.js";
@@ -54,7 +54,7 @@ export { type DesignHost, openDesignHost } from "./design-host.js";
 export { SHIPPED_SKILLS } from "./design-skill.js";
 export { DESKTOP, type Desktop, openScreen, type Screen, startDesktop } from "./desktop.js";
 export { makeDocx, makePdf, makeXlsx } from "./documents.js";
-export { findUnreportedGitFailures as liesOfFailingGit, type Question } from "./failing-git.js";
+export { findUnreportedGitFailures, type Question } from "./failing-git.js";
 export { type FennickService, openFennick } from "./fennick.js";
 export { type GitHub, openGitHub } from "./github.js";
 export { GOOGLE_DOCUMENT, type GoogleAccount, openGoogleAccount } from "./google.js";
@@ -65,7 +65,6 @@ export { type MarrowbyService, openMarrowby } from "./marrowby.js";
 export { GREETING, type McpClient, openMcpClient, readMessages } from "./mcp-client.js";
 export { type LocalModel, openLocalModel } from "./model-server.js";
 export { openPerson, type Person, type PersonOptions } from "./person.js";
-export { endTmuxServers, filePlace, freePort, openPlace, type Place, type PlaceOptions } from "./place.js";
 export { isAlive } from "./processes.js";
 export {
   type ProgramOptions,
@@ -75,6 +74,14 @@ export {
   startProgram,
 } from "./program.js";
 export { git, makeRepo, type RepoOptions } from "./repo.js";
+export {
+  endTmuxServers,
+  fileSandbox,
+  freePort,
+  openSandbox,
+  type Sandbox,
+  type SandboxOptions,
+} from "./sandbox.js";
 export { type ProcedureAnswer, type ServedPage, servePage } from "./serve-page.js";
 export { type RunningServer, type ServerOptions, startServer } from "./server.js";
 export { openShownBrowser } from "./shown-browser.js";

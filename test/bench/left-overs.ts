@@ -1,4 +1,3 @@
-import { leftOverError, type Place, placesOpen } from "./place.js";
 import {
   allProcessIds,
   type FoundProcess,
@@ -8,14 +7,15 @@ import {
   processesOf,
   processesThatStay,
 } from "./processes.js";
+import { leftOverError, listOpenSandboxes, type Sandbox } from "./sandbox.js";
 
 /**
  * Fails the test that left a process running. Ignores processes that ran before the test, because they were started for
- * the whole file. Also ignores terminals, because they end with the file's place.
+ * the whole file. Also ignores terminals, because they end with the file's sandbox.
  */
-export function watchForLeftOvers(filePlace: Place) {
+export function watchForLeftOvers(fileSandbox: Sandbox) {
   let known = new Set<number>();
-  let before: readonly Place[] = [];
+  let before: readonly Sandbox[] = [];
   let running = 0;
 
   return {
@@ -24,15 +24,15 @@ export function watchForLeftOvers(filePlace: Place) {
       // Tests that run in parallel are checked together when the last one ends.
       if (running > 1) return;
       known = new Set(allProcessIds());
-      before = placesOpen();
+      before = listOpenSandboxes();
     },
 
     async testEnds(): Promise<void> {
       running -= 1;
       if (running > 0) return;
-      const opened = placesOpen().filter((place) => !place.forFile && !before.includes(place));
-      const closed = await Promise.allSettled(opened.reverse().map((place) => place.close()));
-      const left = await processesThatStay(() => newProcesses(filePlace, known));
+      const opened = listOpenSandboxes().filter((sandbox) => !sandbox.forFile && !before.includes(sandbox));
+      const closed = await Promise.allSettled(opened.reverse().map((sandbox) => sandbox.close()));
+      const left = await processesThatStay(() => newProcesses(fileSandbox, known));
       killProcesses(left);
       if (left.length > 0) throw leftOverError(left);
       for (const result of closed) if (result.status === "rejected") throw result.reason;
@@ -40,9 +40,9 @@ export function watchForLeftOvers(filePlace: Place) {
   };
 }
 
-function newProcesses(place: Place, known: ReadonlySet<number>): FoundProcess[] {
+function newProcesses(sandbox: Sandbox, known: ReadonlySet<number>): FoundProcess[] {
   const found = processesOf(
-    place.root,
+    sandbox.root,
     allProcessIds().filter((pid) => !known.has(pid)),
   );
   return found.filter(({ pid }) => !isInTerminal(pid));

@@ -6,7 +6,7 @@ import { join, resolve } from "node:path";
 import { pathToFileURL } from "node:url";
 import { openAuthority } from "./certificates.js";
 import { closeServer } from "./cloud-http.js";
-import { filePlace } from "./place.js";
+import { fileSandbox } from "./sandbox.js";
 
 /** What a page returns: a text, a status, a redirect, or whatever a function sends. */
 export type LivePage = string | number | { to: string; status?: number } | RequestListener;
@@ -85,7 +85,7 @@ export async function openLiveSites(options: LiveSitesOptions): Promise<LiveSite
       "127.0.0.1:443": trap.port,
     },
   };
-  const authorityPath = join(filePlace().root, `authority-${secure.port}.pem`);
+  const authorityPath = join(fileSandbox().root, `authority-${secure.port}.pem`);
   writeFileSync(authorityPath, authority.pem);
   return Object.assign(sites, {
     env: {
@@ -104,7 +104,7 @@ async function listen<T extends Server & Parameters<typeof closeServer>[0]>(
   server: T,
 ): Promise<{ server: T; port: number }> {
   await new Promise<void>((done) => server.listen(0, "127.0.0.1", done));
-  filePlace().onClose(() => closeServer(server));
+  fileSandbox().onClose(() => closeServer(server));
   const address = server.address();
   return { server, port: typeof address === "object" && address ? address.port : 0 };
 }

@@ -1,6 +1,6 @@
 import { appendFileSync, readdirSync } from "node:fs";
 import { join } from "node:path";
-import type { Place } from "./place.js";
+import type { Sandbox } from "./sandbox.js";
 
 interface Growth {
   answers: number;
@@ -32,8 +32,8 @@ function line(role: "user" | "assistant", content: unknown): string {
   return `${JSON.stringify({ type: role, uuid, isSidechain: false, message: { role, content } })}\n`;
 }
 
-/** Adds answers to the only conversation in a place, as if it had lasted for weeks. */
-export function lengthenConversation({ claudeConfigDir }: Place, { answers, toolBytes = 0 }: Growth): void {
+/** Adds answers to the only conversation in a sandbox, as if it had lasted for weeks. */
+export function lengthenConversation({ claudeConfigDir }: Sandbox, { answers, toolBytes = 0 }: Growth): void {
   const projects = join(claudeConfigDir, "projects");
   const [file] = readdirSync(projects, { recursive: true, encoding: "utf8" }).filter((name) =>
     name.endsWith(".jsonl"),

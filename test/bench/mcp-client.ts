@@ -1,5 +1,5 @@
-import type { Place } from "./place.js";
 import { type ProgramOptions, type ProgramResult, type RunningProgram, startProgram } from "./program.js";
+import type { Sandbox } from "./sandbox.js";
 
 interface Message {
   jsonrpc?: unknown;
@@ -64,11 +64,11 @@ function parse(line: string): Message | undefined {
 
 /** Starts a command that serves MCP, and sends it the first messages. */
 export async function openMcpClient(
-  place: Place,
+  sandbox: Sandbox,
   args: readonly string[],
   options: ProgramOptions = {},
 ): Promise<McpClient> {
-  const program = startProgram(place, args, { ...options, input: GREETING });
+  const program = startProgram(sandbox, args, { ...options, input: GREETING });
   let lastId = 0;
 
   async function answerTo(id: number): Promise<unknown> {

@@ -1,6 +1,6 @@
 import { isObject } from "../../common/json.js";
 import { type CloudReply, type CloudRequest, listenOnLoopback } from "./cloud-http.js";
-import { filePlace } from "./place.js";
+import { fileSandbox } from "./sandbox.js";
 
 /** A language model on this machine, with the HTTP interface that most model servers have. */
 export interface LocalModel {
@@ -37,7 +37,7 @@ export async function openLocalModel(options: Partial<Pick<LocalModel, "key" | "
     requests,
     close: server.close,
   };
-  filePlace().onClose(model.close);
+  fileSandbox().onClose(model.close);
   return model;
 }
 

@@ -4,7 +4,7 @@ import { join, resolve } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { promisify } from "node:util";
 import { assertIsolated } from "./guard.js";
-import type { Place } from "./place.js";
+import type { Sandbox } from "./sandbox.js";
 
 const run = promisify(execFile);
 
@@ -12,9 +12,9 @@ const PROGRAM = resolve(import.meta.dirname, "../../dist/cli.js");
 const DEFAULT_TIMEOUT_MS = 30_000;
 
 export interface PersonOptions {
-  /** Defaults to the place's home folder. */
+  /** Defaults to the sandbox's home folder. */
   cwd?: string;
-  /** Added to the place's environment. `undefined` removes a variable. */
+  /** Added to the sandbox's environment. `undefined` removes a variable. */
   env?: Record<string, string | undefined>;
   columns?: number;
   rows?: number;
@@ -37,12 +37,12 @@ export interface Person {
 let count = 0;
 
 /** Opens the terminal in its own tmux server. Programs in the terminal don't notice that server. */
-export async function openPerson(place: Place, options: PersonOptions = {}): Promise<Person> {
-  const { cwd = place.home, columns = 100, rows = 30 } = options;
-  const env: NodeJS.ProcessEnv = { ...place.env, PS1: "$ ", ...options.env };
+export async function openPerson(sandbox: Sandbox, options: PersonOptions = {}): Promise<Person> {
+  const { cwd = sandbox.home, columns = 100, rows = 30 } = options;
+  const env: NodeJS.ProcessEnv = { ...sandbox.env, PS1: "$ ", ...options.env };
   for (const name of Object.keys(env)) if (env[name] === undefined) delete env[name];
   assertIsolated(env);
-  const link = join(place.binDir, "plenara");
+  const link = join(sandbox.binDir, "plenara");
   if (!existsSync(link)) symlinkSync(PROGRAM, link);
 
   count += 1;

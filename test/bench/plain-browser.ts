@@ -1,8 +1,8 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
-import { openPlace } from "./place.js";
 import { startProgram } from "./program.js";
+import { openSandbox } from "./sandbox.js";
 
 export interface PlainBrowser {
   page: Page;
@@ -15,10 +15,10 @@ export interface PlainBrowser {
  * a page that reveals one. Use hosts that end with ".localhost": the browser resolves them itself, but still logs them.
  */
 export async function openPlainBrowser(url: string): Promise<PlainBrowser> {
-  const place = openPlace({ standIns: [] });
-  const log = join(place.tmpDir, "network.json");
+  const sandbox = openSandbox({ standIns: [] });
+  const log = join(sandbox.tmpDir, "network.json");
   const program = startProgram(
-    place,
+    sandbox,
     [
       "--headless=new",
       // Containers run the tests as root, where Chromium's sandbox can't start.
@@ -27,7 +27,7 @@ export async function openPlainBrowser(url: string): Promise<PlainBrowser> {
       "--no-first-run",
       // Otherwise the browser would keep contacting its vendor.
       "--host-resolver-rules=MAP * ~NOTFOUND, EXCLUDE *.localhost, EXCLUDE 127.0.0.1",
-      `--user-data-dir=${join(place.tmpDir, "profile")}`,
+      `--user-data-dir=${join(sandbox.tmpDir, "profile")}`,
       `--log-net-log=${log}`,
       "--remote-debugging-port=0",
       "--window-size=1280,900",
@@ -58,7 +58,7 @@ export async function openPlainBrowser(url: string): Promise<PlainBrowser> {
 function hostsIn(log: string): string[] {
   const events: { params?: { host?: unknown; destination?: unknown; group_id?: unknown } }[] =
     JSON.parse(log).events;
-  const places = events.flatMap(({ params = {} }) => [params.host, params.destination, params.group_id]);
-  const names = places.flatMap((place) => String(place).match(/[\w.-]+\.localhost/) ?? []);
+  const addresses = events.flatMap(({ params = {} }) => [params.host, params.destination, params.group_id]);
+  const names = addresses.flatMap((address) => String(address).match(/[\w.-]+\.localhost/) ?? []);
   return [...new Set(names)].sort();
 }

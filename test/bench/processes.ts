@@ -1,7 +1,7 @@
 import { readdirSync, readFileSync, readlinkSync } from "node:fs";
 import { setTimeout as sleep } from "node:timers/promises";
 
-/** A process that was started in a test's place. */
+/** A process that was started in a test's sandbox. */
 export interface FoundProcess {
   pid: number;
   command: string;
@@ -20,7 +20,7 @@ export function allProcessIds(): number[] {
 }
 
 /**
- * Returns the processes of a place. The place's path is unique, and everything that was started there has it in its
+ * Returns the processes of a sandbox. The sandbox's path is unique, and everything that was started there has it in its
  * environment. So this also finds processes that have left their process group or lost their parent.
  */
 export function processesOf(root: string, candidates = allProcessIds()): FoundProcess[] {
@@ -40,12 +40,12 @@ export function processesOf(root: string, candidates = allProcessIds()): FoundPr
 }
 
 /** Waits for processes that are just ending, and returns those that don't end. */
-export async function processesThatStay(look: () => FoundProcess[]): Promise<FoundProcess[]> {
+export async function processesThatStay(find: () => FoundProcess[]): Promise<FoundProcess[]> {
   const deadline = Date.now() + ENDING_GRACE_MS;
-  let left = look();
+  let left = find();
   while (left.length > 0 && Date.now() < deadline) {
     await sleep(20);
-    left = look();
+    left = find();
   }
   return left;
 }

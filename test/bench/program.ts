@@ -3,17 +3,17 @@ import { existsSync } from "node:fs";
 import { resolve } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { assertIsolated } from "./guard.js";
-import type { Place } from "./place.js";
 import { signalQuietly } from "./processes.js";
+import type { Sandbox } from "./sandbox.js";
 
 const PROGRAM = resolve(import.meta.dirname, "../../dist/cli.js");
 
 export interface ProgramOptions {
   /** Standard input. `startProgram` keeps it open for more. */
   input?: string;
-  /** Added to the place's environment. `undefined` removes a variable. */
+  /** Added to the sandbox's environment. `undefined` removes a variable. */
   env?: Record<string, string | undefined>;
-  /** Defaults to the place's home folder. */
+  /** Defaults to the sandbox's home folder. */
   cwd?: string;
   /** After this time, the program is killed and the call fails. */
   timeoutMs?: number;
@@ -31,7 +31,7 @@ export interface ProgramResult {
   stderr: string;
 }
 
-/** A program that keeps running. It ends with its place at the latest. */
+/** A program that keeps running. It ends with its sandbox at the latest. */
 export interface RunningProgram {
   pid: number;
   child: ChildProcess;
@@ -57,11 +57,11 @@ const OUTPUT_GRACE_MS = 1_000;
 
 /** Runs the command line program until it ends. */
 export async function runProgram(
-  place: Place,
+  sandbox: Sandbox,
   args: readonly string[],
   options: ProgramOptions = {},
 ): Promise<ProgramResult> {
-  const running = startProgram(place, args, options);
+  const running = startProgram(sandbox, args, options);
   running.child.stdin?.end();
   const timeoutMs = options.timeoutMs ?? DEFAULT_TIMEOUT_MS;
   const result = await withTimeLimit(running.ended, timeoutMs);
@@ -72,18 +72,18 @@ export async function runProgram(
 
 /** Starts the command line program and keeps it running. */
 export function startProgram(
-  place: Place,
+  sandbox: Sandbox,
   args: readonly string[],
   options: ProgramOptions = {},
 ): RunningProgram {
   const program = options.program ?? PROGRAM;
   if (!existsSync(program)) throw new Error(`${program} is missing: run "npm run build" first.`);
-  const env = mergeEnvironment(place.env, options.env ?? {});
+  const env = mergeEnvironment(sandbox.env, options.env ?? {});
   assertIsolated(env);
 
   const { command = process.execPath } = options;
   const child = spawn(command, options.command ? [...args] : [program, ...args], {
-    cwd: options.cwd ?? place.home,
+    cwd: options.cwd ?? sandbox.home,
     env,
     // Its own process group, so that its children can be ended with it.
     detached: true,
@@ -113,7 +113,7 @@ export function startProgram(
     if (pid > 0) signalQuietly(-pid, "SIGKILL");
     return ended;
   };
-  place.onClose(async () => {
+  sandbox.onClose(async () => {
     if (child.exitCode === null && child.signalCode === null) await kill();
   });
 

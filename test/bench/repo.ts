@@ -13,16 +13,16 @@ export interface RepoOptions {
   files?: Record<string, string>;
   /** Git commands to run afterwards, such as "branch draft". Words are separated by spaces. */
   run?: readonly (string | readonly string[])[];
-  /** The place whose environment to use. Defaults to that of the test. */
-  place?: { env: Record<string, string>; tmpDir: string };
+  /** The sandbox whose environment to use. Defaults to that of the test. */
+  sandbox?: { env: Record<string, string>; tmpDir: string };
   /** The folder for the repository. It must not exist yet. */
   at?: string;
 }
 
 /** Creates a repository with one commit on `main`, and returns its folder. */
 export async function makeRepo(options: RepoOptions = {}): Promise<string> {
-  const env = options.place?.env ?? process.env;
-  const parent = await mkdtemp(join(options.place?.tmpDir ?? tmpdir(), "r-"));
+  const env = options.sandbox?.env ?? process.env;
+  const parent = await mkdtemp(join(options.sandbox?.tmpDir ?? tmpdir(), "r-"));
   const repo = options.at ?? join(parent, "repo");
   await mkdir(repo, { recursive: true });
   const git = (...args: string[]) => run("git", args, { cwd: repo, env });

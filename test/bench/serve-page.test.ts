@@ -13,13 +13,13 @@ it("sends the events of a test to the page", async () => {
   vi.stubGlobal("WebSocket", WebSocket);
   const socket = createWSClient({ url: `${page.url.replace("http", "ws")}/trpc` });
   const client = createTRPCUntypedClient({ links: [wsLink({ client: socket })] });
-  const told = (name: string) =>
+  const reportsOf = (name: string) =>
     new Promise<unknown[]>((resolve, reject) => {
       const events: unknown[] = [];
       const onData = (event: unknown) => events.push(event);
       client.subscription("events", name, { onData, onError: reject, onComplete: () => resolve(events) });
     });
-  expect(await Promise.all([told("a"), told("b")])).toEqual([
+  expect(await Promise.all([reportsOf("a"), reportsOf("b")])).toEqual([
     ["hello a", "bye"],
     ["hello b", "bye"],
   ]);

@@ -5,7 +5,7 @@ import { type WebSocket, WebSocketServer } from "ws";
 import { statusFor } from "../../server/http/known-answers.js";
 import { RpcError } from "../../server/lib/rpc-error.js";
 import { closeServer } from "./cloud-http.js";
-import { filePlace } from "./place.js";
+import { fileSandbox } from "./sandbox.js";
 
 /**
  * Returns the answer of a procedure. For events, use an async generator: `async function* () { yield { kind: "turns" };
@@ -134,7 +134,7 @@ export async function servePage(
     for (const client of sockets.clients) client.terminate();
     return closeServer(server);
   };
-  filePlace().onClose(close);
+  fileSandbox().onClose(close);
   return { url: `http://127.0.0.1:${port}`, procedures, calls, close };
 }
 

@@ -1,6 +1,6 @@
 import { setTimeout as sleep } from "node:timers/promises";
-import { freePort, type Place } from "./place.js";
 import { type ProgramOptions, type RunningProgram, runProgram, startProgram } from "./program.js";
+import { freePort, type Sandbox } from "./sandbox.js";
 
 /** The program's server. `stop()` ends it as a user does, `kill()` as a crash does. */
 export interface RunningServer extends RunningProgram {
@@ -9,19 +9,19 @@ export interface RunningServer extends RunningProgram {
 }
 
 export interface ServerOptions extends Omit<ProgramOptions, "input"> {
-  /** Written to the place's configuration. Defaults to a free port. */
+  /** Written to the sandbox's configuration. Defaults to a free port. */
   port?: number;
 }
 
 const START_LIMIT_MS = 60_000;
 
-/** Starts the server of a place, and waits until it responds. */
-export async function startServer(place: Place, options: ServerOptions = {}): Promise<RunningServer> {
+/** Starts the server of a sandbox, and waits until it responds. */
+export async function startServer(sandbox: Sandbox, options: ServerOptions = {}): Promise<RunningServer> {
   const port = options.port ?? (await freePort());
-  const set = await runProgram(place, ["config", "set", "port", String(port)], options);
+  const set = await runProgram(sandbox, ["config", "set", "port", String(port)], options);
   if (set.code !== 0) throw new Error(`The port could not be set:\n${set.stdout}${set.stderr}`);
 
-  const program = startProgram(place, ["--no-open"], options);
+  const program = startProgram(sandbox, ["--no-open"], options);
   const url = `http://127.0.0.1:${port}`;
   const deadline = Date.now() + (options.timeoutMs ?? START_LIMIT_MS);
   while (!(await isHealthy(url))) {

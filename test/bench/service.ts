@@ -6,7 +6,7 @@ import {
   type Replacement,
   type Route,
 } from "./cloud-http.js";
-import { filePlace } from "./place.js";
+import { fileSandbox } from "./sandbox.js";
 
 /** A service that Plenara uses, on the loopback address. */
 export interface Service {
@@ -56,7 +56,7 @@ export async function openService(
     if (replaced.reply.isDone) await answer(request);
     return replaced.reply;
   });
-  filePlace().onClose(server.close);
+  fileSandbox().onClose(server.close);
   return {
     url: server.url,
     requests,

@@ -6,8 +6,8 @@ import {
   freePort,
   git,
   makeRepo,
-  openPlace,
-  type Place,
+  openSandbox,
+  type Sandbox,
   serveOverSsh,
   toolCalls,
 } from "./index.js";
@@ -18,9 +18,9 @@ interface Reply {
   stderr: string;
 }
 
-function call(place: Place, tool: string, args: string[], input = ""): Promise<Reply> {
+function call(sandbox: Sandbox, tool: string, args: string[], input = ""): Promise<Reply> {
   return new Promise((settle) => {
-    const child = execFile(tool, args, { env: place.env, cwd: place.home }, (error, stdout, stderr) =>
+    const child = execFile(tool, args, { env: sandbox.env, cwd: sandbox.home }, (error, stdout, stderr) =>
       settle({ code: error ? Number(error.code) : 0, stdout, stderr }),
     );
     child.stdin?.end(input);
@@ -29,9 +29,9 @@ function call(place: Place, tool: string, args: string[], input = ""): Promise<R
 
 describe("a stand-in", () => {
   it("returns the test's answers, logs each call, and fails if it has no answer", async () => {
-    const place = openPlace();
-    answerTool(place, { tool: "gh", args: ["pr"], stdout: "every time" });
-    answerTool(place, {
+    const sandbox = openSandbox();
+    answerTool(sandbox, { tool: "gh", args: ["pr"], stdout: "every time" });
+    answerTool(sandbox, {
       tool: "gh",
       args: ["pr", "view"],
       words: ["--json"],
@@ -40,65 +40,65 @@ describe("a stand-in", () => {
       times: 1,
     });
 
-    expect(await call(place, "gh", ["pr", "view", "7", "--json"])).toEqual({
+    expect(await call(sandbox, "gh", ["pr", "view", "7", "--json"])).toEqual({
       code: 4,
       stdout: "",
       stderr: "once",
     });
-    expect(await call(place, "gh", ["pr", "view", "7", "--json"])).toMatchObject({
+    expect(await call(sandbox, "gh", ["pr", "view", "7", "--json"])).toMatchObject({
       code: 0,
       stdout: "every time",
     });
-    expect(await call(place, "gh", ["repo", "delete"])).toMatchObject({
+    expect(await call(sandbox, "gh", ["repo", "delete"])).toMatchObject({
       code: 97,
       stderr: "The stand-in for gh has no answer to: gh repo delete\n",
     });
-    const calls = toolCalls(place, "gh");
+    const calls = toolCalls(sandbox, "gh");
     expect(calls.map(({ args }) => args.join(" "))).toEqual([
       "pr view 7 --json",
       "pr view 7 --json",
       "repo delete",
     ]);
-    expect(calls[0]).toMatchObject({ cwd: place.home, env: expect.arrayContaining(["HOME"]) });
+    expect(calls[0]).toMatchObject({ cwd: sandbox.home, env: expect.arrayContaining(["HOME"]) });
   });
 
   it("stores secrets between calls, for both keychain tools", async () => {
-    const place = openPlace();
+    const sandbox = openSandbox();
     const item = ["-s", "plenara", "-a", "token"];
-    expect(await call(place, "security", ["find-generic-password", ...item, "-w"])).toMatchObject({
+    expect(await call(sandbox, "security", ["find-generic-password", ...item, "-w"])).toMatchObject({
       code: 44,
     });
     const line = 'add-generic-password -s plenara -a token -w "a \\"b\\" \\\\c" -U\n';
-    expect(await call(place, "security", ["-i"], line)).toMatchObject({ code: 0 });
-    expect(await call(place, "security", ["find-generic-password", ...item, "-w"])).toMatchObject({
+    expect(await call(sandbox, "security", ["-i"], line)).toMatchObject({ code: 0 });
+    expect(await call(sandbox, "security", ["find-generic-password", ...item, "-w"])).toMatchObject({
       stdout: 'a "b" \\c\n',
     });
 
     const attributes = ["service", "plenara", "account", "me"];
-    expect(await call(place, "secret-tool", ["lookup", ...attributes])).toEqual({
+    expect(await call(sandbox, "secret-tool", ["lookup", ...attributes])).toEqual({
       code: 1,
       stdout: "",
       stderr: "",
     });
-    await call(place, "secret-tool", ["store", "--label=plenara", ...attributes], "key");
-    expect(await call(place, "secret-tool", ["lookup", ...attributes])).toMatchObject({ stdout: "key" });
+    await call(sandbox, "secret-tool", ["store", "--label=plenara", ...attributes], "key");
+    expect(await call(sandbox, "secret-tool", ["lookup", ...attributes])).toMatchObject({ stdout: "key" });
   });
 
   it("clones over ssh without a network, and keeps the original address", async () => {
-    const place = openPlace();
-    const shop = await makeRepo({ place, files: { "a.txt": "a" } });
-    serveOverSsh(place, "host.test", "shop.git", shop);
-    const clone = join(place.home, "clone");
-    expect(await call(place, "git", ["clone", "git@host.test:shop.git", clone])).toMatchObject({ code: 0 });
+    const sandbox = openSandbox();
+    const shop = await makeRepo({ sandbox, files: { "a.txt": "a" } });
+    serveOverSsh(sandbox, "host.test", "shop.git", shop);
+    const clone = join(sandbox.home, "clone");
+    expect(await call(sandbox, "git", ["clone", "git@host.test:shop.git", clone])).toMatchObject({ code: 0 });
     expect(await git(clone, "remote", "get-url", "origin")).toBe("git@host.test:shop.git");
-    expect(await call(place, "git", ["clone", "git@host.test:none.git"])).toMatchObject({
+    expect(await call(sandbox, "git", ["clone", "git@host.test:none.git"])).toMatchObject({
       stderr: expect.stringContaining("Repository not found"),
     });
   });
 
   it("runs containers that respond on their port until they are removed", async () => {
-    const place = openPlace();
-    const docker = (...args: string[]) => call(place, "docker", args);
+    const sandbox = openSandbox();
+    const docker = (...args: string[]) => call(sandbox, "docker", args);
     const port = await freePort();
     const label = ["--label", "card=c1"];
     await docker("network", "create", ...label, "net");

@@ -12,7 +12,7 @@ import { commandOf, signalQuietly } from "./processes.js";
 
 const STAND_INS = resolve(import.meta.dirname, "../stand-ins");
 
-/** These agents are replaced in every place, whatever a test asks for. */
+/** These agents are replaced in every sandbox, whatever a test asks for. */
 export const agentStandIns = ["claude", "cursor-agent"] as const;
 
 const harmless = [
@@ -71,11 +71,11 @@ export interface ToolAnswer {
   times?: number;
 }
 
-type PlaceRoot = { root: string };
+type SandboxRoot = { root: string };
 
 /** Sets what tools return. The latest answer that fits a call applies. */
-export function answerTool(place: PlaceRoot, ...answers: ToolAnswer[]): void {
-  const path = join(place.root, "answers.json");
+export function answerTool(sandbox: SandboxRoot, ...answers: ToolAnswer[]): void {
+  const path = join(sandbox.root, "answers.json");
   const before: unknown = existsSync(path) ? JSON.parse(readFileSync(path, "utf8")) : [];
   const known = Array.isArray(before) ? before : [];
   const numbered = answers.map((answer, index) => ({ id: known.length + index, ...answer }));
@@ -84,8 +84,8 @@ export function answerTool(place: PlaceRoot, ...answers: ToolAnswer[]): void {
 }
 
 /** Returns the calls so far, the oldest first. Without `tool`, those of all tools. */
-export function toolCalls(place: PlaceRoot, tool?: StandIn): ToolCall[] {
-  const path = join(place.root, "calls.jsonl");
+export function toolCalls(sandbox: SandboxRoot, tool?: StandIn): ToolCall[] {
+  const path = join(sandbox.root, "calls.jsonl");
   if (!existsSync(path)) return [];
   const lines = readFileSync(path, "utf8").split("\n").filter(Boolean);
   const calls = lines.map((line): ToolCall => JSON.parse(line));
@@ -93,8 +93,8 @@ export function toolCalls(place: PlaceRoot, tool?: StandIn): ToolCall[] {
 }
 
 /** Makes `git clone git@<host>:<path>` and similar commands find this repository, through the stand-in for `ssh`. */
-export function serveOverSsh(place: PlaceRoot, host: string, path: string, repo: string): void {
-  const served = join(place.root, "hosts", host, path);
+export function serveOverSsh(sandbox: SandboxRoot, host: string, path: string, repo: string): void {
+  const served = join(sandbox.root, "hosts", host, path);
   mkdirSync(dirname(served), { recursive: true });
   symlinkSync(repo, served);
 }
@@ -109,7 +109,7 @@ export function endContainers(root: string): void {
   }
 }
 
-/** Installs the stand-ins into the place's own folder, so that a test can remove some of them. */
+/** Installs the stand-ins into the sandbox's own folder, so that a test can remove some of them. */
 export function installStandIns(root: string, binDir: string, tools: readonly StandIn[]): void {
   for (const agent of agentStandIns) symlinkSync(join(STAND_INS, "bin", agent), join(binDir, agent));
   for (const tool of tools) {

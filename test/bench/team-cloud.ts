@@ -19,7 +19,7 @@ import { type CloudRegistry, newCloudRegistry, registryRoutes } from "./cloud-re
 import { type CloudReviews, newCloudReviews, reviewRoutes } from "./cloud-reviews.js";
 import { type CloudScope, scopeRoutes } from "./cloud-scope.js";
 import { type CloudSites, newCloudSites, siteRoutes } from "./cloud-sites.js";
-import { filePlace } from "./place.js";
+import { fileSandbox } from "./sandbox.js";
 
 /** A team cloud on the loopback address. Tests may read and change its whole state. */
 export interface TeamCloud {
@@ -200,7 +200,7 @@ export async function openTeamCloud(): Promise<TeamCloud> {
     handle: (route, handler) => void routes.push([route, handler]),
     close: server.close,
   };
-  filePlace().onClose(cloud.close);
+  fileSandbox().onClose(cloud.close);
   return cloud;
 }
 

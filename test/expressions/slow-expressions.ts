@@ -45,7 +45,7 @@ const MEASURES = 3;
  */
 const MAX_GROWTH = 3;
 
-const place = createContext({});
+const context = createContext({});
 const search = new Script('text.replace(expression, "")');
 
 /** Whether the time that an expression takes grows with the square of the text's length, or worse. */
@@ -69,10 +69,10 @@ function leastTimeOf(expression: RegExp, text: string): number {
 
 /** Measures processor time, because a busy machine doesn't make the expression slow. */
 function timeOf(expression: RegExp, text: string): number {
-  Object.assign(place, { expression, text });
+  Object.assign(context, { expression, text });
   const start = process.cpuUsage();
   try {
-    search.runInContext(place, { timeout: LIMIT_MS });
+    search.runInContext(context, { timeout: LIMIT_MS });
   } catch {
     return LIMIT_MS;
   }

@@ -7,10 +7,10 @@ import {
   answerTool,
   makeRepo,
   openPage,
-  openPlace,
+  openSandbox,
   openTeamCloud,
-  type Place,
   runProgram,
+  type Sandbox,
   serveOverSsh,
   startServer,
   steerAgent,
@@ -23,8 +23,8 @@ const wizard = (page: Page) => page.getByRole("dialog", { name: "Add a project",
 const button = (page: Page, name: string | RegExp) => wizard(page).getByRole("button", { name, exact: true });
 const says = (page: Page, text: string) => wizard(page).getByText(text).waitFor();
 /** The first steps would cover the page. */
-const dismissFirstSteps = (place: Place) =>
-  runProgram(place, ["config", "set", "getStartedDismissed", "true"]);
+const dismissFirstSteps = (sandbox: Sandbox) =>
+  runProgram(sandbox, ["config", "set", "getStartedDismissed", "true"]);
 const openWizard = (page: Page) => page.getByRole("button", { name: "+ Project", exact: true }).click();
 const choose = (page: Page, option: string) => wizard(page).getByRole("radio", { name: option }).check();
 const activeProject = (page: Page, name: string) =>
@@ -47,34 +47,34 @@ async function finish(page: Page, name: string): Promise<void> {
   await page.getByRole("heading", { name: "Backlog" }).waitFor();
 }
 
-async function projectsOf(place: Place): Promise<string> {
-  return (await runProgram(place, ["list"])).stdout;
+async function projectsOf(sandbox: Sandbox): Promise<string> {
+  return (await runProgram(sandbox, ["list"])).stdout;
 }
 
-/** Links programs of this machine into a place whose `PATH` contains nothing else. */
-function provide(place: Place, ...programs: string[]): void {
-  const folders = (process.env.PATH ?? "").split(delimiter).filter((folder) => folder !== place.binDir);
+/** Links programs of this machine into a sandbox whose `PATH` contains nothing else. */
+function provide(sandbox: Sandbox, ...programs: string[]): void {
+  const folders = (process.env.PATH ?? "").split(delimiter).filter((folder) => folder !== sandbox.binDir);
   for (const program of programs) {
     const path = folders.map((folder) => join(folder, program)).find((file) => existsSync(file));
-    symlinkSync(path ?? "", join(place.binDir, program));
+    symlinkSync(path ?? "", join(sandbox.binDir, program));
   }
 }
 
 it("adds projects, and explains why a folder can't be added", async () => {
-  const place = openPlace();
+  const sandbox = openSandbox();
   for (const at of ["code/shop", "old/shop"]) {
-    await makeRepo({ place, at: join(place.home, at), files: { ...files, "site/a.txt": "a" } });
+    await makeRepo({ sandbox, at: join(sandbox.home, at), files: { ...files, "site/a.txt": "a" } });
   }
-  await dismissFirstSteps(place);
-  provide(place, "node", "tmux");
-  const { url } = await startServer(place, { env: { PATH: place.binDir } });
+  await dismissFirstSteps(sandbox);
+  provide(sandbox, "node", "tmux");
+  const { url } = await startServer(sandbox, { env: { PATH: sandbox.binDir } });
   const page = await openPage(url);
   await page.getByRole("heading", { name: "All Projects" }).waitFor();
 
   await pickFolder(page, "code", "shop");
   await says(page, "Git can't be started. Install git (xcode-select --install on macOS).");
   expect(await button(page, "Next").isDisabled()).toBe(true);
-  provide(place, "git");
+  provide(sandbox, "git");
   await button(page, "Check again").click();
   await says(page, "This folder has no git origin.");
   await button(page, "Next").click();
@@ -98,7 +98,7 @@ it("adds projects, and explains why a folder can't be added", async () => {
   await expect.poll(() => page.evaluate(() => document.activeElement?.textContent)).toBe('Create "shop"');
   await wizard(page).getByLabel("Name").fill("Old shop");
   // The page keeps polling the list of projects. That must not reset the name that the user typed.
-  expect(await runProgram(place, ["add", await makeRepo({ place, files })])).toMatchObject({ code: 0 });
+  expect(await runProgram(sandbox, ["add", await makeRepo({ sandbox, files })])).toMatchObject({ code: 0 });
   await page
     .getByTitle("repo")
     .or(page.getByText("repo", { exact: true }))
@@ -106,13 +106,13 @@ it("adds projects, and explains why a folder can't be added", async () => {
     .waitFor();
   await button(page, 'Create "Old shop"').click();
   await finish(page, "Old shop");
-  expect(await projectsOf(place)).toContain(join(place.home, "old/shop"));
+  expect(await projectsOf(sandbox)).toContain(join(sandbox.home, "old/shop"));
 });
 
 it("creates a project in a new folder by keyboard alone", async () => {
-  const place = openPlace();
-  await dismissFirstSteps(place);
-  const page = await openPage((await startServer(place)).url);
+  const sandbox = openSandbox();
+  await dismissFirstSteps(sandbox);
+  const page = await openPage((await startServer(sandbox)).url);
   const keys = async (...names: string[]) => {
     for (const name of names) await page.keyboard.press(name);
   };
@@ -137,14 +137,14 @@ it("creates a project in a new folder by keyboard alone", async () => {
   await page.keyboard.type("Brand new");
   await keys("Enter");
   await finish(page, "Brand new");
-  expect(await projectsOf(place)).toContain(join(place.home, "fresh"));
+  expect(await projectsOf(sandbox)).toContain(join(sandbox.home, "fresh"));
 });
 
 it("joins and clones the team's projects, and explains why some can't be cloned", async () => {
-  const place = openPlace();
+  const sandbox = openSandbox();
   const cloud = await openTeamCloud();
   const share = async (slug: string, name: string) => {
-    serveOverSsh(place, "host.test", `${slug}.git`, await makeRepo({ place, files }));
+    serveOverSsh(sandbox, "host.test", `${slug}.git`, await makeRepo({ sandbox, files }));
     cloud.addProject(slug, { name, repo_url: `git@host.test:${slug}.git` });
   };
   await share("shop", "Shop");
@@ -152,12 +152,12 @@ it("joins and clones the team's projects, and explains why some can't be cloned"
   await share("taken", "Taken");
   cloud.addProject("notes", { name: "Notes" });
   const origin = "remote add origin ssh://git@host.test/shop.git";
-  await makeRepo({ place, at: join(place.home, "mine"), files, run: [origin] });
-  await makeRepo({ place, at: join(place.home, "taken"), files });
+  await makeRepo({ sandbox, at: join(sandbox.home, "mine"), files, run: [origin] });
+  await makeRepo({ sandbox, at: join(sandbox.home, "taken"), files });
   const settings = { enabled: true, workersUrl: cloud.url, apiToken: cloud.token };
-  await runProgram(place, ["config", "set", "cloud", JSON.stringify(settings)]);
-  await dismissFirstSteps(place);
-  const page = await openPage((await startServer(place)).url);
+  await runProgram(sandbox, ["config", "set", "cloud", JSON.stringify(settings)]);
+  await dismissFirstSteps(sandbox);
+  const page = await openPage((await startServer(sandbox)).url);
 
   await pickFolder(page, "mine");
   await says(page, "Git origin: ssh://git@host.test/shop.git");
@@ -176,13 +176,13 @@ it("joins and clones the team's projects, and explains why some can't be cloned"
   await choose(page, "Clone it for me");
   await button(page, "Next").click();
   await button(page, /^Taken/).click();
-  await says(page, `A different folder already exists at ${join(place.home, "taken")}.`);
+  await says(page, `A different folder already exists at ${join(sandbox.home, "taken")}.`);
   expect(await button(page, 'Join "Taken"').isDisabled()).toBe(true);
   await button(page, /^Notes/).click();
   await says(page, "Notes has no repository URL on Voxbury");
   expect(await button(page, 'Join "Notes"').isDisabled()).toBe(true);
   await button(page, /^Blog/).click();
-  await says(page, `Clone into ${join(place.home, "blog")}`);
+  await says(page, `Clone into ${join(sandbox.home, "blog")}`);
   await button(page, 'Join "Blog"').click();
 
   const found = {
@@ -196,7 +196,7 @@ it("joins and clones the team's projects, and explains why some can't be cloned"
   };
   const item = { id: "S", title: "Articles", description: "", milestoneId: "M", sourceRef: "1 Build" };
   const answer = { milestones: [found], items: [item], exclusions: [], dateNote: null };
-  steerAgent(place.agentDir, {
+  steerAgent(sandbox.agentDir, {
     printAnswers: [{ match: "statement of work", answer: JSON.stringify(answer) }],
   });
   const contract = { name: "sow.md", mimeType: "text/markdown", buffer: Buffer.from("1 Build") };
@@ -212,11 +212,11 @@ it("joins and clones the team's projects, and explains why some can't be cloned"
   await button(page, "Finish").click();
   expect(cloud.scopes.get("blog")?.scope?.doc.items).toMatchObject([{ title: "Articles" }]);
   await activeProject(page, "Blog");
-  expect(await readdir(join(place.home, "blog"))).toContain("CLAUDE.md");
-  expect(await readdir(place.home)).not.toContain("notes");
+  expect(await readdir(join(sandbox.home, "blog"))).toContain("CLAUDE.md");
+  expect(await readdir(sandbox.home)).not.toContain("notes");
 
   // The user can close the wizard while Plenara clones, and still sees an error.
-  answerTool(place, { tool: "ssh", delayMs: 1_000, exit: 1, stderr: "ERROR: the host is closed\n" });
+  answerTool(sandbox, { tool: "ssh", delayMs: 1_000, exit: 1, stderr: "ERROR: the host is closed\n" });
   await openWizard(page);
   await choose(page, "Clone it for me");
   await button(page, "Browse").last().click();
@@ -229,21 +229,21 @@ it("joins and clones the team's projects, and explains why some can't be cloned"
   await page.keyboard.press("Escape");
   await wizard(page).waitFor({ state: "detached" });
   await page.getByText("Git clone failed: ").waitFor();
-  expect(await readdir(join(place.home, "mine"))).not.toContain("taken");
+  expect(await readdir(join(sandbox.home, "mine"))).not.toContain("taken");
 });
 
 it("runs no hook of a new project before the user allows its folder, and lets them undo that", async () => {
-  const place = openPlace();
-  const repo = await makeRepo({ place, at: join(place.home, "hooked"), files });
-  const mark = join(place.home, "hook-ran");
+  const sandbox = openSandbox();
+  const repo = await makeRepo({ sandbox, at: join(sandbox.home, "hooked"), files });
+  const mark = join(sandbox.home, "hook-ran");
   for (const hook of ["post-index-change", "post-checkout", "reference-transaction", "fsmonitor"]) {
     await writeFile(join(repo, ".git/hooks", hook), `#!/bin/sh\ntouch ${mark}\n`, { mode: 0o755 });
   }
   const config = join(repo, ".git/config");
   const sound = await readFile(config, "utf8");
   await writeFile(config, "[core\n");
-  await dismissFirstSteps(place);
-  const page = await openPage((await startServer(place)).url);
+  await dismissFirstSteps(sandbox);
+  const page = await openPage((await startServer(sandbox)).url);
 
   // Git settings that can't be parsed could contain anything, so the user has to review them.
   await pickFolder(page, "hooked");

@@ -2,11 +2,11 @@ import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, it } from "vitest";
 import { runFixture } from "../bench/fixtures/run-fixture.js";
-import { expectPageError, filePlace, openPage, servePage } from "../bench/index.js";
+import { expectPageError, fileSandbox, openPage, servePage } from "../bench/index.js";
 
 it("answers the page's calls in place of a server", async () => {
-  writeFileSync(join(filePlace().tmpDir, "index.html"), "<p>page</p>");
-  const { url, procedures, calls } = await servePage({ "a.list": () => [1] }, filePlace().tmpDir);
+  writeFileSync(join(fileSandbox().tmpDir, "index.html"), "<p>page</p>");
+  const { url, procedures, calls } = await servePage({ "a.list": () => [1] }, fileSandbox().tmpDir);
   const page = await openPage(url);
   const call = (names: string, body: string) =>
     page.evaluate(

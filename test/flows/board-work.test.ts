@@ -6,13 +6,13 @@ import { cardOf, columnOf, openBoard, titlesIn } from "./board-page.js";
 import { openSite, waitForColumn } from "./session-server.js";
 
 // Waits longer than usual, because each test starts a server, agents and a browser.
-const soon = <T>(look: () => T) => expect.poll(look, { timeout: 30_000 });
+const soon = <T>(read: () => T) => expect.poll(read, { timeout: 30_000 });
 
 describe("a card", () => {
   it("is created, started and completed by keyboard alone, and a second window follows", async () => {
     const site = await openSite();
     await site.addCard({ title: "Choose", prompt: "ask: Which colour? | Red | Blue" });
-    const server = await startServer(site.place);
+    const server = await startServer(site.sandbox);
     const page = await openBoard(server.url);
     const second = await openBoard(server.url, "Site", page);
     const columns = ["Backlog", "In Progress", "Review", "Done", "Trash"];
@@ -30,7 +30,7 @@ describe("a card", () => {
     await cardOf(page, "Choose").filter({ hasText: "Needs input" }).waitFor();
     await soon(() => titlesIn(page, "In Progress")).toHaveLength(2);
 
-    releaseAgent(site.place.agentDir, "go");
+    releaseAgent(site.sandbox.agentDir, "go");
     await columnOf(page, "Review").getByRole("button", { name: "Complete" }).waitFor();
     await cardOf(page, "Add a file").focus();
     for (const key of ["Tab", "Enter"]) await page.keyboard.press(key);
@@ -44,9 +44,9 @@ describe("a card", () => {
 
   it("can start over from its branch if the disk with its worktree isn't connected", async () => {
     const site = await openSite();
-    const { worktreeDir } = site.place;
+    const { worktreeDir } = site.sandbox;
     const id = await site.addCard({ title: "Say two", prompt: "append: a.txt two\ncommit: Say two" });
-    const server = await startServer(site.place);
+    const server = await startServer(site.sandbox);
     const page = await openBoard(server.url);
     await cardOf(page, "Say two").click({ button: "right" });
     await page.getByRole("menuitem", { name: "Start Task" }).click();
@@ -70,7 +70,7 @@ describe("a card", () => {
     await git(repo, "push", "--quiet");
     const prompt = "append: a.txt two\ncommit: Say two\nrun: echo new > left.txt";
     const id = await site.addCard({ title: "Say two", prompt });
-    const server = await startServer(site.place);
+    const server = await startServer(site.sandbox);
     const page = await openBoard(server.url);
     await cardOf(page, "Say two").click({ button: "right" });
     await page.getByRole("menuitem", { name: "Start Task" }).click();
@@ -99,7 +99,7 @@ describe("a card", () => {
   it("isn't merged by a move to Done, but can be completed from the notice", async () => {
     const site = await openSite();
     const id = await site.addCard({ title: "Add a file", prompt: "write: a.txt hello\ncommit: Add a" });
-    const server = await startServer(site.place);
+    const server = await startServer(site.sandbox);
     const page = await openBoard(server.url);
     await cardOf(page, "Add a file").focus();
     for (const key of ["Shift+F10", "Enter"]) await page.keyboard.press(key);
@@ -119,7 +119,7 @@ describe("a card", () => {
   it("keeps its work through all moves, and explains what a move doesn't do", async () => {
     const site = await openSite();
     const id = await site.addCard({ title: "Add a file", prompt: "write: a.txt hello\ncommit: Add a" });
-    const server = await startServer(site.place);
+    const server = await startServer(site.sandbox);
     const page = await openBoard(server.url);
     const press = async (...keys: string[]) => {
       await cardOf(page, "Add a file").focus();
@@ -151,7 +151,7 @@ describe("a card", () => {
   it("explains why it can't start, and moves back if the server stops while the user drags it", async () => {
     const site = await openSite();
     await site.addCard({ title: "Nowhere", baseRef: "no-such-branch" });
-    const server = await startServer(site.place);
+    const server = await startServer(site.sandbox);
     const page = await openBoard(server.url);
     expectPageError(page, /ERR_|Failed to load|WebSocket/);
     const card = cardOf(page, "Nowhere");

@@ -11,10 +11,10 @@ import {
   makeDocx,
   makePdf,
   openGoogleAccount,
-  openPlace,
+  openSandbox,
   openTeamCloud,
-  type Place,
   runProgram,
+  type Sandbox,
   startProgram,
   startServer,
   steerAgent,
@@ -42,24 +42,24 @@ const setup: BrainLoadProfile = {
 
 let cloud: TeamCloud;
 let google: GoogleAccount;
-let place: Place;
+let sandbox: Sandbox;
 beforeEach(async () => {
   [cloud, google] = await Promise.all([openTeamCloud(), openGoogleAccount()]);
   cloud.brains.brains.push({ slug: "acme", name: "Acme", projects: [] });
-  place = await openMachine();
+  sandbox = await openMachine();
   answerWith([]);
 });
 
-async function openMachine(token = cloud.token): Promise<Place> {
+async function openMachine(token = cloud.token): Promise<Sandbox> {
   cloud.tokens.add(token);
-  const machine = openPlace({ env: google.env });
+  const machine = openSandbox({ env: google.env });
   const settings = { enabled: true, workersUrl: cloud.url, mcpTransport: "http", apiToken: token };
   await runProgram(machine, ["config", "set", "cloud", JSON.stringify(settings)]);
   google.connect(machine.dataDir);
   return machine;
 }
 
-function store(machine: Place, profile: BrainLoadProfile): void {
+function store(machine: Sandbox, profile: BrainLoadProfile): void {
   const folder = join(machine.dataDir, "brain-load", profile.clientSlug);
   mkdirSync(folder, { recursive: true });
   writeFileSync(join(folder, "config.json"), JSON.stringify(profile));
@@ -68,7 +68,7 @@ function store(machine: Place, profile: BrainLoadProfile): void {
 /** The sentence that a source contains. A fact must quote its source word for word. */
 const quoteOf = (name: string) => `The ${name} team works with nine brown warehouses.`;
 
-function answerWith(answers: { match: string; fail?: string; delayMs?: number }[], machine = place): void {
+function answerWith(answers: { match: string; fail?: string; delayMs?: number }[], machine = sandbox): void {
   const names = ["mail", "meeting", "guide", "offer", "plan", "older", "late"];
   const candidates = names.map((name) => ({
     match: quoteOf(name),
@@ -101,10 +101,10 @@ function addFile(id: string, mimeType: string, content: string | Uint8Array, mor
   google.files.push({ id, name: id, mimeType, modifiedTime, parent: "contracts", content, ...more });
 }
 
-const load = (machine = place) =>
+const load = (machine = sandbox) =>
   runProgram(machine, ["brain-load", "run", "--client", "acme"], { timeoutMs: 60_000 });
 const titles = () => cloud.brains.entries.map(({ title }) => title).toSorted();
-const modelCalls = () => agentLog(place.agentDir).filter(({ event }) => event === "print").length;
+const modelCalls = () => agentLog(sandbox.agentDir).filter(({ event }) => event === "print").length;
 
 it("reads every kind of source once, and later only what a new folder adds", async () => {
   const headers = {
@@ -137,7 +137,7 @@ it("reads every kind of source once, and later only what a new folder adds", asy
   addFile("guide", GOOGLE_DOCUMENT, quoteOf("guide"));
   addFile("offer", WORD, makeDocx([quoteOf("offer")]));
   addFile("plan", PDF, makePdf([quoteOf("plan")]));
-  store(place, setup);
+  store(sandbox, setup);
 
   const first = await load();
   expect(first).toMatchObject({ code: 0, stderr: "" });
@@ -162,7 +162,7 @@ it("reads every kind of source once, and later only what a new folder adds", asy
     modifiedTime: "2026-02-03T08:00:00.000Z",
     parent: "archive",
   });
-  store(place, {
+  store(sandbox, {
     ...setup,
     sources: { ...setup.sources, drive: { folderIds: ["contracts", "archive"], fileIds: [] } },
   });
@@ -178,7 +178,7 @@ it("gives up only on items that are faulty themselves, and only after three runs
   addFile("broken", PDF, "no PDF");
   addFile("cut", GOOGLE_DOCUMENT, quoteOf("late"), { breaksOff: true });
   addFile("guide", GOOGLE_DOCUMENT, quoteOf("guide"));
-  store(place, setup);
+  store(sandbox, setup);
 
   expect((await load()).stdout).toContain("scanned 5, skipped 0, sent to the model 3, created 1,");
   expect((await load()).stdout).toContain("sent to the model 2, created 0,");
@@ -190,7 +190,7 @@ it("gives up only on items that are faulty themselves, and only after three runs
   expect(titles()).toEqual(["Fact of the guide"]);
 });
 
-async function serve(machine: Place, env: Record<string, string> = {}) {
+async function serve(machine: Sandbox, env: Record<string, string> = {}) {
   const server = await startServer(machine, { env });
   const api = apiOf(server);
   return { server, api };
@@ -200,10 +200,10 @@ it("reports an interrupted run to the cloud after a restart, and can then run ag
   const hang = { match: quoteOf("guide"), delayMs: 60_000 };
   answerWith([hang]);
   addFile("guide", GOOGLE_DOCUMENT, quoteOf("guide"));
-  store(place, setup);
-  const first = await serve(place);
+  store(sandbox, setup);
+  const first = await serve(sandbox);
   await first.api.brainLoad.syncNow.mutate({ clientSlug: "acme" });
-  await agentEvent(place.agentDir, "print", ({ prompt }) => String(prompt).includes(hang.match));
+  await agentEvent(sandbox.agentDir, "print", ({ prompt }) => String(prompt).includes(hang.match));
   first.server.child.kill("SIGTERM");
   await first.server.waitForOutput("refused SIGTERM: a brain load runs for acme (run run-1)");
 
@@ -214,7 +214,7 @@ it("reports an interrupted run to the cloud after a restart, and can then run ag
   expect(cloud.brains.runs[0]?.status).toBe("running");
 
   answerWith([]);
-  const second = await serve(place);
+  const second = await serve(sandbox);
   await expect
     .poll(() => cloud.brains.runs[0])
     .toMatchObject({
@@ -228,9 +228,9 @@ it("reports an interrupted run to the cloud after a restart, and can then run ag
 it("marks a run as failed if the user interrupts it in the terminal", async () => {
   answerWith([{ match: quoteOf("guide"), delayMs: 60_000 }]);
   addFile("guide", GOOGLE_DOCUMENT, quoteOf("guide"));
-  store(place, setup);
-  const run = startProgram(place, ["brain-load", "run", "--client", "acme"]);
-  await agentEvent(place.agentDir, "print", ({ prompt }) => String(prompt).includes(quoteOf("guide")));
+  store(sandbox, setup);
+  const run = startProgram(sandbox, ["brain-load", "run", "--client", "acme"]);
+  await agentEvent(sandbox.agentDir, "print", ({ prompt }) => String(prompt).includes(quoteOf("guide")));
   run.child.kill("SIGINT");
   expect((await run.ended).code).toBe(130);
   expect(cloud.brains.runs[0]?.status).toBe("failed");
@@ -246,9 +246,9 @@ it("runs a daily setup on only one of the user's machines, and reports that on t
   const other = await openMachine();
   answerWith([{ match: quoteOf("guide"), delayMs: 60_000 }]);
   addFile("guide", GOOGLE_DOCUMENT, quoteOf("guide"));
-  for (const machine of [place, other]) store(machine, { ...setup, schedule: "daily" });
-  const first = await serve(place, { TZ: noon() });
-  await agentEvent(place.agentDir, "print", ({ prompt }) => String(prompt).includes(quoteOf("guide")));
+  for (const machine of [sandbox, other]) store(machine, { ...setup, schedule: "daily" });
+  const first = await serve(sandbox, { TZ: noon() });
+  await agentEvent(sandbox.agentDir, "print", ({ prompt }) => String(prompt).includes(quoteOf("guide")));
   const { api } = await serve(other, { TZ: noon() });
   await expect
     .poll(() => cloud.requestsTo("GET /api/projects/acme/brain-load/runs").length)
@@ -270,14 +270,14 @@ it("checks each entry of a project once, and moves facts about the client to the
   );
   cloud.brains.brains[0]?.projects.push("shop");
   const results = ids.map((id) => ({ id, clientFact: id.endsWith("7"), reason: "About the client." }));
-  steerAgent(place.agentDir, {
+  steerAgent(sandbox.agentDir, {
     printAnswers: [{ system: "You sort memory", delayMs: 500, answer: { results } }],
   });
-  const { brain } = (await serve(place)).api;
+  const { brain } = (await serve(sandbox)).api;
   const project = "shop";
   await brain.scanStart.mutate({ project });
   await expect(brain.scanStart.mutate({ project })).rejects.toThrow("A scan of shop is already running.");
-  await agentEvent(place.agentDir, "print");
+  await agentEvent(sandbox.agentDir, "print");
   await brain.scanStop.mutate({ project });
   const status = () => brain.scanStatus.query({ project });
   await expect

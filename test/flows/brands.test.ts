@@ -7,7 +7,7 @@ import {
   makeRepo,
   newCloudFeature,
   openPage,
-  openPlace,
+  openSandbox,
   openTeamCloud,
   runProgram,
   startServer,
@@ -15,7 +15,7 @@ import {
 } from "../bench/index.js";
 import { openCowork } from "./cowork-page.js";
 
-const eventually = <T>(look: () => T) => expect.poll(look, { timeout: 30_000 });
+const eventually = <T>(read: () => T) => expect.poll(read, { timeout: 30_000 });
 const dialog = (page: Page, name: string | RegExp = "Settings") => page.getByRole("dialog", { name });
 const button = (page: Page, name: string) => page.getByRole("button", { name, exact: true });
 
@@ -28,7 +28,7 @@ async function openSettings(page: Page, section: string, tab: string): Promise<v
 }
 
 it("writes the organization's brand to a file for agents, and lets the team edit its clients' brands", async () => {
-  const { place, cloud, serve } = await openCowork();
+  const { sandbox, cloud, serve } = await openCowork();
   cloud.brand.row = {
     company_name: "Acme Tools Ltd",
     short_name: "Acme",
@@ -40,7 +40,7 @@ it("writes the organization's brand to a file for agents, and lets the team edit
     has_logo: true,
   };
   cloud.replace("GET /api/org-brand/files/logo", { status: 500 });
-  const folder = join(place.home, ".claude");
+  const folder = join(sandbox.home, ".claude");
   const guide = join(folder, "branding.yml");
   mkdirSync(folder, { recursive: true });
   writeFileSync(guide, "tone: mine\n");
@@ -66,7 +66,7 @@ it("writes the organization's brand to a file for agents, and lets the team edit
   cloud.registry.chips = [{ id: "plan", family: "marketing", label: "Plan", version: 1, hasSkill: true }];
   cloud.registry.versions.set("plan@1", [{ path: "SKILL.md", content: "How to plan." }]);
   await api.coworker.runChip.mutate({ chipId: "plan", request: "A plan" });
-  const { args } = await agentEvent(place.agentDir, "start", ({ terminal }) => terminal === true);
+  const { args } = await agentEvent(sandbox.agentDir, "start", ({ terminal }) => terminal === true);
   const words = Array.isArray(args) ? args.map(String) : [];
   const runDir = words[words.indexOf("--add-dir") + 1] ?? "";
   expect(readFileSync(join(runDir, "brand/voice.md"), "utf8")).toContain(
@@ -104,12 +104,12 @@ it("writes the organization's brand to a file for agents, and lets the team edit
 });
 
 async function openMember(cloud: TeamCloud, token: string): Promise<Page> {
-  const place = openPlace();
+  const sandbox = openSandbox();
   const settings = { enabled: true, workersUrl: cloud.url, apiToken: token };
-  await runProgram(place, ["config", "set", "cloud", JSON.stringify(settings)]);
+  await runProgram(sandbox, ["config", "set", "cloud", JSON.stringify(settings)]);
   // Without a project, the page would open the first steps.
-  await runProgram(place, ["add", await makeRepo({ place })]);
-  const { url } = await startServer(place);
+  await runProgram(sandbox, ["add", await makeRepo({ sandbox })]);
+  const { url } = await startServer(sandbox);
   return openPage(url);
 }
 

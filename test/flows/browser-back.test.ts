@@ -13,7 +13,7 @@ const title = (page: Page) => page.getByRole("textbox", { name: "Title" });
 
 /** Opens the page in a visible window, where tests can press the browser's own key for Back. */
 async function openWindow(site: Site, mode: string) {
-  const { url } = await startServer(site.place);
+  const { url } = await startServer(site.sandbox);
   const before = `${url}/api/health`;
   const { page, screen } = await openShownBrowser(before);
   // If the next address is requested before the first one has loaded, it replaces the first in the history, and Back
@@ -96,8 +96,8 @@ it("makes Back do the same as the screen's own back button, and ask the same que
   await page.getByRole("textbox", { name: "Code editor" }).pressSequentially("typed ");
   // In the editor, Alt+Left moves the caret. Everywhere else it goes back, even on controls that use the arrow keys.
   const edge = page.getByRole("separator", { name: /resize/ }).first();
-  for (const place of [button(page, "notes.txt"), edge, page.getByRole("tab", { name: /notes/ })]) {
-    await place.focus();
+  for (const element of [button(page, "notes.txt"), edge, page.getByRole("tab", { name: /notes/ })]) {
+    await element.focus();
     await back();
     await closes(dialog(page).getByText("notes.txt"));
   }

@@ -4,7 +4,7 @@ import { expect, it } from "vitest";
 import { openTeamCloud, runProgram } from "../bench/index.js";
 import { openSite } from "./session-server.js";
 
-const eventually = <T>(look: () => T) => expect.poll(look, { timeout: 30_000 });
+const eventually = <T>(read: () => T) => expect.poll(read, { timeout: 30_000 });
 const sentenceOf = (call: Promise<unknown>) =>
   call.then(
     () => "",
@@ -36,7 +36,7 @@ it("turns a card's session into a chip, tests it, and submits it for review even
   const cloud = await openTeamCloud();
   const { drafts } = cloud.registry;
   const settings = { enabled: true, workersUrl: cloud.url, apiToken: cloud.token };
-  await runProgram(site.place, ["config", "set", "cloud", JSON.stringify(settings)]);
+  await runProgram(site.sandbox, ["config", "set", "cloud", JSON.stringify(settings)]);
   let { api, crash } = await site.serve();
 
   const cardId = await site.addCard({
@@ -50,7 +50,7 @@ it("turns a card's session into a chip, tests it, and submits it for review even
 
   const run = await api.coworker.startBuildYourOwn.mutate({ fromSession: session });
   expect(await api.coworker.canTurnIntoSkill.query(run)).toBe(false);
-  const runs = join(site.place.dataDir, "chip-runs");
+  const runs = join(site.sandbox.dataDir, "chip-runs");
   const source = join(runs, readdirSync(runs)[0] ?? "", "source");
   const text = readFileSync(join(source, "session.md"), "utf8");
   expect(text).toContain("## Person\n\nwrite: notes.md Of Robin");
@@ -60,7 +60,7 @@ it("turns a card's session into a chip, tests it, and submits it for review even
 
   const { itemId } = run;
   const state = () => api.coworker.draftPackage.query({ itemId });
-  const tell = (words: string) =>
+  const report = (words: string) =>
     api.session.sendText.mutate({ taskId: run.cardId, slug: run.slug, text: words });
   const isThrough = async (id: string) =>
     (await state()).testRuns.find((test) => test.itemId === id)?.finished;
@@ -68,9 +68,9 @@ it("turns a card's session into a chip, tests it, and submits it for review even
   const submit = () => sentenceOf(api.coworker.submitDraftChip.mutate({ itemId }));
 
   expect(await state()).toMatchObject({ problem: "The Agent hasn't written a chip package yet." });
-  await tell(packageOrders("Say hello.", { tools: ["Bash"] }));
+  await report(packageOrders("Say hello.", { tools: ["Bash"] }));
   await eventually(async () => JSON.stringify(await state())).toContain('asks for the tool \\"Bash\\"');
-  await tell(packageOrders("Say hello."));
+  await report(packageOrders("Say hello."));
   await eventually(state).toMatchObject({ ok: true, pkg: { files: [{ content: "Say hello.\n" }] } });
   expect(await submit()).toBe("Run a test first, so the reviewer can see what this chip does.");
 
@@ -79,7 +79,7 @@ it("turns a card's session into a chip, tests it, and submits it for review even
   expect((await state()).testRuns).toMatchObject([
     { current: true, leftOut: [{ path: "notes.docx", reason: "the reviewer can't open this type of file" }] },
   ]);
-  await tell(packageOrders("Say hello twice."));
+  await report(packageOrders("Say hello twice."));
   // The agent writes the files one after the other, and the first one hasn't changed.
   await eventually(state).toMatchObject({ pkg: { files: [{ content: "Say hello twice.\n" }] } });
   expect((await state()).testRuns).toMatchObject([{ current: false }]);

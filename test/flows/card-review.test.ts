@@ -464,7 +464,7 @@ it("shows a card's files, dependencies and changes, and the repository's commits
   const site = await openSite();
   const id = await site.addCard();
   await site.addCard({ title: "Write the manual" });
-  const assets = join(site.place.dataDir, "projects/site/card-assets", id);
+  const assets = join(site.sandbox.dataDir, "projects/site/card-assets", id);
   mkdirSync(assets, { recursive: true });
   const picture =
     "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==";
@@ -472,7 +472,7 @@ it("shows a card's files, dependencies and changes, and the repository's commits
   writeFileSync(join(site.repo, "long.txt"), "A line of the catalogue\n".repeat(60_000));
   await git(site.repo, "add", ".");
   await git(site.repo, "commit", "--quiet", "--message=Add the catalogue");
-  const server = await startServer(site.place);
+  const server = await startServer(site.sandbox);
   const api = apiOf(server);
   const page = await openBoard(server.url, { viewport: { width: 1300, height: 900 } });
   await page.getByText("Fix the login").first().click();

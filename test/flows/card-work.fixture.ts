@@ -6,11 +6,11 @@ import { createMultiRepoWorktree } from "../../server/agents/merging/multi-repo.
 import { createWorktree } from "../../server/agents/worktrees/worktrees.js";
 import { createServerContext, type OpenedContext } from "../../server/boot/create-server-context.js";
 import { auditSettled } from "../../server/store/cloud/audit.js";
-import { git, makeRepo, openPlace, type Place } from "../bench/index.js";
+import { git, makeRepo, openSandbox, type Sandbox } from "../bench/index.js";
 
-/** A project in its own place. Its repositories have a remote, and completed work is pushed there. */
-export interface CardPlace {
-  place: Place;
+/** A project in its own sandbox. Its repositories have a remote, and completed work is pushed there. */
+export interface CardProject {
+  sandbox: Sandbox;
   ctx: OpenedContext;
   /** The project's folder. */
   folder: string;
@@ -20,15 +20,15 @@ export interface CardPlace {
 }
 
 /** Opens the project in the test's own process, so that tests can call functions that complete cards. */
-export async function openCardPlace(repos: readonly string[] = []): Promise<CardPlace> {
-  const place = openPlace({ apply: true });
-  const folder = join(place.root, "shop");
+export async function openCardProject(repos: readonly string[] = []): Promise<CardProject> {
+  const sandbox = openSandbox({ apply: true });
+  const folder = join(sandbox.root, "shop");
   for (const at of repos.length > 0 ? repos.map((repo) => join(folder, repo)) : [folder]) {
     await makeRepo({ at, origin: true, files: { "a.txt": "one\n", "b.txt": "one\n" } });
   }
-  await emptyDocker(place);
+  await emptyDocker(sandbox);
   const ctx = createServerContext(defaultConfig());
-  place.onClose(auditSettled);
+  sandbox.onClose(auditSettled);
   const slug = "shop";
   await ctx.registry.add(folder, "Shop");
   await ctx.registry.updateMeta(slug, { pushOnComplete: true });
@@ -39,7 +39,7 @@ export async function openCardPlace(repos: readonly string[] = []): Promise<Card
     return (await createMultiRepoWorktree(folder, id, repos, "main")).root;
   };
   return {
-    place,
+    sandbox,
     ctx,
     folder,
     slug,
@@ -58,16 +58,16 @@ export async function openCardPlace(repos: readonly string[] = []): Promise<Card
  * Replaces docker with a script that does nothing. Plenara runs docker in the background after each completion, and on
  * a busy machine, the usual stand-in would outlast the test.
  */
-async function emptyDocker({ binDir }: Place): Promise<void> {
+async function emptyDocker({ binDir }: Sandbox): Promise<void> {
   const path = join(binDir, "docker");
   await rm(path, { force: true });
   await writeFile(path, "#!/bin/sh\n", { mode: 0o755 });
 }
 
 /** Creates another clone of a repository's remote, for a colleague. */
-export async function colleagueOf(place: Place, repo: string): Promise<string> {
-  const clone = join(place.tmpDir, "colleague");
-  await git(place.tmpDir, "clone", "--quiet", await git(repo, "remote", "get-url", "origin"), clone);
+export async function colleagueOf(sandbox: Sandbox, repo: string): Promise<string> {
+  const clone = join(sandbox.tmpDir, "colleague");
+  await git(sandbox.tmpDir, "clone", "--quiet", await git(repo, "remote", "get-url", "origin"), clone);
   return clone;
 }
 

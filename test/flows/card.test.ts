@@ -11,7 +11,7 @@ async function openCard(options: PageOptions = {}) {
   const site = await openSite();
   const id = await site.addCard();
   const otherId = await site.addCard({ title: "Write the manual" });
-  const server = await startServer(site.place);
+  const server = await startServer(site.sandbox);
   const api = apiOf(server);
   const page = await openBoard(server.url, { viewport: { width: 1300, height: 900 }, ...options });
   await page.getByText("Fix the login").first().click();
@@ -36,7 +36,7 @@ it("runs a card from its prompt to a refused completion, and reports that while 
   await promptField(page).fill(prompt);
   await button(page, "Start Task").click();
   await terminalShows(page, "to navigate");
-  expect((await agentEvent(site.place.agentDir, "turn")).prompt).toContain(prompt);
+  expect((await agentEvent(site.sandbox.agentDir, "turn")).prompt).toContain(prompt);
 
   await page.keyboard.press("2");
   await terminalShows(page, "The user chose: Blue");
@@ -55,7 +55,7 @@ it("runs a card from its prompt to a refused completion, and reports that while 
   await button(page, "Pause").click();
   await button(page, "Resume").click();
   await button(page, "Pause").waitFor();
-  expect(startsOf(site.place)).toHaveLength(2);
+  expect(startsOf(site.sandbox)).toHaveLength(2);
   // If the agent were still working, the page would ask before completing the card.
   const isAtWork = async () =>
     (await site.record(id))?.turn === "open" ||
@@ -79,7 +79,7 @@ it("explains what can't be uploaded or saved, and saves the prompt once that is 
   });
   await page.getByText("Upload failed: Drop a file to attach").waitFor();
 
-  const board = join(site.place.dataDir, "projects/site/board.json");
+  const board = join(site.sandbox.dataDir, "projects/site/board.json");
   const stored = readFileSync(board, "utf8");
   writeFileSync(board, "{");
   const prompt = promptField(page);
@@ -126,7 +126,7 @@ it("keeps the focus on the card when its agent moves it, and not in the terminal
   await terminalShows(page, "Fixed.");
   await page.keyboard.press("c");
   await page.getByRole("dialog", { name: "New Task" }).waitFor();
-  releaseAgent(site.place.agentDir, "go");
+  releaseAgent(site.sandbox.agentDir, "go");
   await cardIn("Review").waitFor();
   await page.keyboard.press("Escape");
   await expect.poll(() => isFocused(cardIn("Review"))).toBe(true);

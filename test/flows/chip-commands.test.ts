@@ -5,14 +5,14 @@ import { defaultConfig } from "../../common/records/default-config.js";
 import { CapabilityClient } from "../../server/cowork/chips/registry/capability-client.js";
 import { findChip } from "../../server/cowork/chips/run/chip.js";
 import { ensureCoworkerSkills } from "../../server/cowork/chips/skills/run-options.js";
-import { openPlace, openTeamCloud, runProgram } from "../bench/index.js";
+import { openSandbox, openTeamCloud, runProgram } from "../bench/index.js";
 
 it("fills an empty registry with the app's own skills, but only with `--apply`", async () => {
-  const place = openPlace({ apply: true });
+  const sandbox = openSandbox({ apply: true });
   const cloud = await openTeamCloud();
   const { registry } = cloud;
   const run = async (...words: string[]) => {
-    const { stdout, stderr, code } = await runProgram(place, words);
+    const { stdout, stderr, code } = await runProgram(sandbox, words);
     return [code, stdout.trim(), stderr.trim()];
   };
   expect(await run("capabilities-seed")).toEqual([
@@ -57,5 +57,5 @@ it("fills an empty registry with the app's own skills, but only with `--apply`",
   ]);
   rejecting();
   expect(await run("chips-draft")).toEqual([0, expect.stringMatching(/^No chip packages in /), ""]);
-  expect(existsSync(join(place.dataDir, "marketing-plan-skills"))).toBe(false);
+  expect(existsSync(join(sandbox.dataDir, "marketing-plan-skills"))).toBe(false);
 });

@@ -2,19 +2,19 @@ import type { Page } from "playwright-core";
 import {
   makeRepo,
   openPage,
-  openPlace,
+  openSandbox,
   openTeamCloud,
   type PageOptions,
-  type Place,
   type RunningServer,
   runProgram,
+  type Sandbox,
   startServer,
   type TeamCloud,
 } from "../bench/index.js";
 
 /** A team member with their own machine and token. */
 export interface Member {
-  place: Place;
+  sandbox: Sandbox;
   server: RunningServer;
   page: Page;
 }
@@ -34,15 +34,15 @@ export async function openChipTeam() {
   const open = async (name: string, rights: MemberRights, options: PageOptions = {}): Promise<Member> => {
     cloud.tokens.add(name);
     members.set(name, rights);
-    const place = openPlace();
+    const sandbox = openSandbox();
     const settings = { enabled: true, workersUrl: cloud.url, apiToken: name };
-    await runProgram(place, ["config", "set", "cloud", JSON.stringify(settings)]);
+    await runProgram(sandbox, ["config", "set", "cloud", JSON.stringify(settings)]);
     // Without a project, the page would open the first steps.
-    await runProgram(place, ["add", await makeRepo({ place, at: `${place.home}/shop` })]);
-    const server = await startServer(place);
+    await runProgram(sandbox, ["add", await makeRepo({ sandbox, at: `${sandbox.home}/shop` })]);
+    const server = await startServer(sandbox);
     const page = await openPage(server.url, options);
     await openAdmin(page);
-    return { place, server, page };
+    return { sandbox, server, page };
   };
   return { cloud, open };
 }

@@ -37,9 +37,9 @@ function publish({ registry }: CoworkSite["cloud"]): void {
 
 it("runs a chip from its form while its preview is being made, and saves the result as a PDF or document", async () => {
   const site = await openCowork();
-  const { place, cloud } = site;
+  const { sandbox, cloud } = site;
   publish(cloud);
-  const chrome = join(place.binDir, "google-chrome");
+  const chrome = join(sandbox.binDir, "google-chrome");
   writeFileSync(chrome, '#!/bin/sh\nexec /usr/bin/chromium --no-sandbox "$@"\n');
   chmodSync(chrome, 0o755);
   const page = await openWindow((await site.serve()).url);
@@ -67,7 +67,7 @@ it("runs a chip from its form while its preview is being made, and saves the res
   await fill("2026-11-30", "2026-12-04");
   await button(page, "Run").click();
   await button(page, "Make the PDF").click(LIMIT);
-  const prompt = await agentEvent(place.agentDir, "turn", ({ prompt }) => /When: /.test(String(prompt)));
+  const prompt = await agentEvent(sandbox.agentDir, "turn", ({ prompt }) => /When: /.test(String(prompt)));
   expect(String(prompt.prompt)).toContain("When: 2026-11-30 to 2026-12-04\nBrief: /");
   const logo = /^Logo: (.+)$/m.exec(String(prompt.prompt))?.[1] ?? "";
   expect(readFileSync(logo, "utf8")).toBe("Of Größe & Logo.png");
@@ -79,14 +79,14 @@ it("runs a chip from its form while its preview is being made, and saves the res
   await button(page, "Open the PDF").waitFor(LIMIT);
   await button(page, "Back").click();
 
-  releaseAgent(place.agentDir, "looked");
+  releaseAgent(sandbox.agentDir, "looked");
   await expect.poll(() => cloud.registry.previews.has("report"), LIMIT).toBe(true);
   await openForm();
   await page.getByText("What you'll get · your brand").waitFor(LIMIT);
   await page.getByRole("heading", { name: "Bakery" }).waitFor(LIMIT);
   await fill("2026-12-07", "2026-12-11");
   await page.getByLabel("Format").selectOption("Google Doc");
-  steerAgent(place.agentDir, { printAnswers: [{ match: "Google Doc", fail: "no Drive" }] });
+  steerAgent(sandbox.agentDir, { printAnswers: [{ match: "Google Doc", fail: "no Drive" }] });
   await button(page, "Run").click();
   await button(page, "Save to your Google Drive").click(LIMIT);
   const saved = page.getByText("so a Word file was saved:").getByRole("button", { name: "report.docx" });
@@ -95,15 +95,15 @@ it("runs a chip from its form while its preview is being made, and saves the res
 });
 
 it("exports a finished result to Word and Google Docs without changing it", async () => {
-  const { place, serve } = await openCowork();
+  const { sandbox, serve } = await openCowork();
   const at = "2026-11-30T10:00:00.000Z";
   const body = "One\n\n- two\n- three";
   const item = {
     ...{ id: "0000000a", type: "marketing", title: "Plan", status: "ready", createdAt: at, updatedAt: at },
     output: { title: "The plan", body, findings: [{ page: "/prices" }] },
   };
-  mkdirSync(join(place.dataDir, "coworker"));
-  writeFileSync(join(place.dataDir, "coworker/items.json"), JSON.stringify([item]));
+  mkdirSync(join(sandbox.dataDir, "coworker"));
+  writeFileSync(join(sandbox.dataDir, "coworker/items.json"), JSON.stringify([item]));
   const { api, url } = await serve();
   const first = await openWindow(url);
   const second = await openWindow(url, first);
@@ -125,10 +125,10 @@ it("exports a finished result to Word and Google Docs without changing it", asyn
 
   const docUrl = "https://docs.google.com/document/d/1";
   const answer = { docUrl, ok: true };
-  steerAgent(place.agentDir, { printAnswers: [{ match: "Google Doc", orders: ["until: made"], answer }] });
+  steerAgent(sandbox.agentDir, { printAnswers: [{ match: "Google Doc", orders: ["until: made"], answer }] });
   await button(first, "Export to Google Doc").click();
   for (const page of [first, second]) await button(page, "Exporting...").waitFor(LIMIT);
   expect(await first.getByText("no Google Doc was created").count()).toBe(0);
-  releaseAgent(place.agentDir, "made");
+  releaseAgent(sandbox.agentDir, "made");
   for (const page of [first, second]) await button(page, "Open Google Doc").waitFor(LIMIT);
 });

@@ -4,7 +4,7 @@ import { expect, it } from "vitest";
 import { agentEvent, agentLog, releaseAgent, runProgram, steerAgent } from "../bench/index.js";
 import { type CoworkSite, openCowork } from "./cowork-page.js";
 
-const eventually = <T>(look: () => T) => expect.poll(look, { timeout: 30_000 });
+const eventually = <T>(read: () => T) => expect.poll(read, { timeout: 30_000 });
 const base64 = (text: string) => Buffer.from(text).toString("base64");
 
 const GUIDANCE = [
@@ -56,10 +56,10 @@ const request = (client: string, format = "google-doc", destination = "google-dr
 it("runs a chip isolated in its own folder, and saves its result to Google Drive or as a Word file", async () => {
   const site = await openCowork();
   publish(site);
-  const { place, serve } = site;
+  const { sandbox, serve } = site;
   const { api } = await serve();
   const first = await api.coworker.runChip.mutate(request("Ada"));
-  const start = await agentEvent(place.agentDir, "start", ({ terminal }) => terminal === true);
+  const start = await agentEvent(sandbox.agentDir, "start", ({ terminal }) => terminal === true);
   const args = Array.isArray(start.args) ? start.args.map(String) : [];
   expect(args).toEqual(expect.arrayContaining(["--restricted", "--strict-mcp-config"]));
   expect(args).not.toContain("--dangerously-skip-permissions");
@@ -78,7 +78,7 @@ it("runs a chip isolated in its own folder, and saves its result to Google Drive
   await eventually(async () => (await status(first)).files.map(({ name }) => name)).toContain("result.html");
   const { itemId } = first;
   const docUrl = "https://docs.google.com/document/d/1";
-  steerAgent(place.agentDir, { printAnswers: [{ match: "Google Doc", answer: { docUrl, ok: true } }] });
+  steerAgent(sandbox.agentDir, { printAnswers: [{ match: "Google Doc", answer: { docUrl, ok: true } }] });
   const [made, joined] = await Promise.all([
     api.coworker.deliverRunResult.mutate({ itemId }),
     api.coworker.deliverRunResult.mutate({ itemId }),
@@ -87,17 +87,17 @@ it("runs a chip isolated in its own folder, and saves its result to Google Drive
     { kind: "drive", url: docUrl },
     { kind: "drive", url: docUrl },
   ]);
-  expect(agentLog(place.agentDir).filter(({ event }) => event === "print")).toHaveLength(1);
+  expect(agentLog(sandbox.agentDir).filter(({ event }) => event === "print")).toHaveLength(1);
   const { files } = await status(first);
   const path = files.find(({ name }) => name === "result.html")?.path ?? "";
   const saved = await api.coworker.saveRunFileToDocs.mutate({ itemId, path });
   expect(saved).toEqual({ url: docUrl, lacksPictures: true });
 
-  steerAgent(place.agentDir, {
+  steerAgent(sandbox.agentDir, {
     printAnswers: [{ answer: { docUrl: "https://docs.google.com.evil.test/1" } }],
   });
   const local = await api.coworker.deliverRunResult.mutate({ itemId });
-  expect(local).toEqual({ kind: "docx", path: join(place.worktreeDir, first.cardId, "output/plan.docx") });
+  expect(local).toEqual({ kind: "docx", path: join(sandbox.worktreeDir, first.cardId, "output/plan.docx") });
 
   // The next client's run must not see anything of this client's run.
   const before = await api.coworker.sessionTranscript.query(first);
@@ -107,12 +107,12 @@ it("runs a chip isolated in its own folder, and saves its result to Google Drive
   publish(site, { briefGuidance: "run: ls -R > listing.txt\nreply: Looked." });
   const second = await api.coworker.runChip.mutate(request("Bob"));
   await eventually(async () => (await status(second)).files.map(({ name }) => name)).toContain("listing.txt");
-  const listing = readFileSync(join(place.worktreeDir, second.cardId, "listing.txt"), "utf8");
+  const listing = readFileSync(join(sandbox.worktreeDir, second.cardId, "listing.txt"), "utf8");
   expect(listing).not.toContain("result.html");
 
   // The command removes the worktrees of completed cards, like the maintenance does. It must keep those that hold the
   // only copy of a result.
-  expect((await runProgram(place, ["worktrees", "--apply"])).stdout).toContain(
+  expect((await runProgram(sandbox, ["worktrees", "--apply"])).stdout).toContain(
     "(is all there is of a result",
   );
   expect(await api.coworker.sessionTranscript.query(first)).toMatchObject({ turns: before.turns });
@@ -126,7 +126,7 @@ it("runs a chip isolated in its own folder, and saves its result to Google Drive
 
 it("leaves nothing behind if a chip can't run", async () => {
   const site = await openCowork();
-  const { cloud, place } = site;
+  const { cloud, sandbox } = site;
   const { api } = await site.serve();
   const refusal = () => api.coworker.runChip.mutate(request("Ada")).catch((error: Error) => error.message);
   for (const [more, sentence] of [
@@ -147,7 +147,7 @@ it("leaves nothing behind if a chip can't run", async () => {
   expect(await refusal()).toBe("unsafe path in capability base: ../../x");
 
   expect(await api.coworker.listItems.query()).toEqual([]);
-  const runs = join(place.dataDir, "chip-runs");
+  const runs = join(sandbox.dataDir, "chip-runs");
   expect(existsSync(runs) ? readdirSync(runs) : []).toEqual([]);
 });
 
@@ -158,35 +158,35 @@ it("makes a chip's preview on only one machine, and deletes the run afterwards",
   registry.samples.set("plan", { summary: "A plan for a bakery", input: {} });
   const server = await site.serve();
   const { api } = server;
-  const { place } = site;
+  const { sandbox } = site;
   publish(site, { briefGuidance: "until: go\nwrite: output/result.md # Bakery" });
   expect(await api.capabilities.makePreview.mutate({ id: "plan" })).toEqual({ result: "started" });
   expect(await api.capabilities.makePreview.mutate({ id: "plan" })).toEqual({ result: "busy" });
-  await agentEvent(place.agentDir, "order", ({ verb }) => verb === "until");
-  releaseAgent(place.agentDir, "go");
+  await agentEvent(sandbox.agentDir, "order", ({ verb }) => verb === "until");
+  releaseAgent(sandbox.agentDir, "go");
   await eventually(() => registry.previews.get("plan")).toMatchObject({
     contentType: "text/markdown",
     base64: base64("# Bakery\n"),
   });
   for (const folder of ["chip-runs", "chip-settings"]) {
-    await eventually(() => readdirSync(join(place.dataDir, folder))).toEqual([]);
+    await eventually(() => readdirSync(join(sandbox.dataDir, folder))).toEqual([]);
   }
 
   // If the server stops meanwhile, it releases its claim. Otherwise no other machine could make the preview until this
   // server starts again.
   publish(site, { briefGuidance: "until: never" });
   await api.capabilities.makePreview.mutate({ id: "plan" });
-  await eventually(() => agentLog(place.agentDir).filter(({ verb }) => verb === "until")).toHaveLength(2);
+  await eventually(() => agentLog(sandbox.agentDir).filter(({ verb }) => verb === "until")).toHaveLength(2);
   await server.stop();
   expect(registry.failedPreviews).toEqual(["plan"]);
-  expect(readdirSync(join(place.dataDir, "chip-runs"))).toEqual([]);
+  expect(readdirSync(join(sandbox.dataDir, "chip-runs"))).toEqual([]);
 
   // A killed server can't release its claim, so the next server on this machine does.
   const killed = await site.serve();
   await killed.api.capabilities.makePreview.mutate({ id: "plan" });
-  await eventually(() => agentLog(place.agentDir).filter(({ verb }) => verb === "until")).toHaveLength(3);
+  await eventually(() => agentLog(sandbox.agentDir).filter(({ verb }) => verb === "until")).toHaveLength(3);
   await killed.kill();
-  releaseAgent(place.agentDir, "never");
+  releaseAgent(sandbox.agentDir, "never");
   expect(registry.claims.has("plan")).toBe(true);
   await site.serve();
   await eventually(() => registry.claims.has("plan")).toBe(false);

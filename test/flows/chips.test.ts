@@ -15,13 +15,13 @@ it("lets the author revise a chip that a reviewer has sent back, and then publis
   addChip(cloud, "audit");
   const ana = await open("ana", { isAdmin: true });
   const answer = { orders: ["until: sample", "write: output/result.md # Three findings"] };
-  steerAgent(ana.place.agentDir, { printAnswers: [{ match: "bakery", ...answer }] });
+  steerAgent(ana.sandbox.agentDir, { printAnswers: [{ match: "bakery", ...answer }] });
 
   await edit(ana.page, "Audit");
   await skill(ana.page).fill("# Audit\n\nFirst.\nThen the second.\n");
   await ana.page.getByLabel("What the sample asks for").fill("An audit for a bakery");
   await button(ana.page, "Make review sample").click();
-  await agentEvent(ana.place.agentDir, "order", ({ verb }) => verb === "until");
+  await agentEvent(ana.sandbox.agentDir, "order", ({ verb }) => verb === "until");
   await ana.page.getByText("Making the review sample.").waitFor();
   await skill(ana.page).press("End");
   await ana.page.keyboard.press("Escape");
@@ -31,7 +31,7 @@ it("lets the author revise a chip that a reviewer has sent back, and then publis
   await ana.page.getByText("Making the review sample.").waitFor();
   expect(await button(ana.page, "Submit for review").isEnabled()).toBe(false);
   await ana.page.keyboard.press("Escape");
-  releaseAgent(ana.place.agentDir, "sample");
+  releaseAgent(ana.sandbox.agentDir, "sample");
   await expect.poll(() => cloud.registry.drafts.open[0]?.reviewSample, { timeout: 30_000 }).toBeTruthy();
   await edit(ana.page, "Audit");
   await ana.page.getByRole("heading", { name: "Three findings" }).waitFor();
@@ -168,7 +168,7 @@ it("moves, rates and publishes chips by keyboard alone", async () => {
     throw new Error("The Tab key doesn't lead there.");
   };
   await walkTo(button(chipRow(page, "F6"), "Move up"));
-  for (let place = 5; place > 0; place -= 1) await page.keyboard.press("Enter");
+  for (let left = 5; left > 0; left -= 1) await page.keyboard.press("Enter");
   const order = () => cloud.registry.chips.map(({ id }) => id).join(" ");
   await expect.poll(order, { timeout: 30_000 }).toBe("f6 a1 b2 c3 d4 e5 g7");
   await walkTo(button(chipRow(page, "F6"), "Move up"), "Escape");

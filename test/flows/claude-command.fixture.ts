@@ -3,13 +3,13 @@ import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { createServerContext } from "../../server/boot/create-server-context.js";
 import { updateConfig } from "../../server/store/config.js";
-import { freePort, isAlive, makeRepo, openPlace, type Place } from "../bench/index.js";
+import { freePort, isAlive, makeRepo, openSandbox, type Sandbox } from "../bench/index.js";
 
-/** Opens a place with a project "site". Any command may start the server there, which ends with the place. */
+/** Opens a sandbox with a project "site". Any command may start the server there, which ends with the sandbox. */
 export async function openDesk() {
-  const place = openPlace({ apply: true });
-  place.onClose(() => endServer(place));
-  const repo = await makeRepo({ place });
+  const sandbox = openSandbox({ apply: true });
+  sandbox.onClose(() => endServer(sandbox));
+  const repo = await makeRepo({ sandbox });
   const port = await freePort();
   const config = await updateConfig((settings) => {
     settings.port = port;
@@ -17,21 +17,21 @@ export async function openDesk() {
   const stores = createServerContext(config);
   await stores.registry.add(repo, "Site");
   const board = await stores.getBoardManager("site");
-  return { place, repo, port, stores, cards: () => board.getCards() };
+  return { sandbox, repo, port, stores, cards: () => board.getCards() };
 }
 
 /** Returns the server's process id. Null if none was started. */
-export function serverPid(place: Place): number | null {
+export function serverPid(sandbox: Sandbox): number | null {
   try {
-    return JSON.parse(readFileSync(join(place.dataDir, "owner.json"), "utf8")).pid;
+    return JSON.parse(readFileSync(join(sandbox.dataDir, "owner.json"), "utf8")).pid;
   } catch {
     return null;
   }
 }
 
 /** Kills the server, like a crash. */
-export async function endServer(place: Place): Promise<void> {
-  const pid = serverPid(place);
+export async function endServer(sandbox: Sandbox): Promise<void> {
+  const pid = serverPid(sandbox);
   if (pid === null || !isAlive(pid)) return;
   process.kill(pid, "SIGKILL");
   while (isAlive(pid)) await sleep(20);

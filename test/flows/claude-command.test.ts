@@ -10,14 +10,14 @@ import {
   makeRepo,
   openPerson,
   type Person,
-  type Place,
   runProgram,
+  type Sandbox,
 } from "../bench/index.js";
 import { endServer, openDesk, serverPid } from "./claude-command.fixture.js";
 
-const startsIn = (place: Place) => agentLog(place.agentDir).filter(({ terminal }) => terminal === true);
-const promptsIn = (place: Place) =>
-  agentLog(place.agentDir)
+const startsIn = (sandbox: Sandbox) => agentLog(sandbox.agentDir).filter(({ terminal }) => terminal === true);
+const promptsIn = (sandbox: Sandbox) =>
+  agentLog(sandbox.agentDir)
     .filter(({ event }) => event === "prompt")
     .map(({ text }) => String(text).split("\n").at(-1));
 
@@ -29,9 +29,9 @@ const claude = (person: Person, words: string) =>
 
 describe("plenara claude", () => {
   it("attaches to a new card's agent, and later to the same agent again", async () => {
-    const { place, repo, cards } = await openDesk();
-    const { agentDir } = place;
-    const person = await openPerson(place, { cwd: repo });
+    const { sandbox, repo, cards } = await openDesk();
+    const { agentDir } = sandbox;
+    const person = await openPerson(sandbox, { cwd: repo });
     await claude(person, 'name="Fix tax" prompt="until: go"');
     await person.sees(/until: go$.*^❯/ms);
 
@@ -46,8 +46,8 @@ describe("plenara claude", () => {
     await person.sees("● Read them all.");
     await person.press("C-b", "d");
     await person.sees(detached);
-    expect(promptsIn(place)).toEqual(["until: go", "reply: Read them all."]);
-    expect(startsIn(place)).toHaveLength(1);
+    expect(promptsIn(sandbox)).toEqual(["until: go", "reply: Read them all."]);
+    expect(startsIn(sandbox)).toHaveLength(1);
     expect(await cards()).toMatchObject([{ title: "Fix tax", isolation: "direct", baseRef: "main" }]);
 
     await claude(person, 'name="Fix tax"');
@@ -59,24 +59,24 @@ describe("plenara claude", () => {
     // The agent continues the same conversation.
     await claude(person, 'name="Fix tax" prompt="reply: Here again."');
     await person.sees("● Here again.");
-    expect(startsIn(place).at(-1)?.args).toContain("--resume");
+    expect(startsIn(sandbox).at(-1)?.args).toContain("--resume");
     expect(await cards()).toHaveLength(1);
   });
 
   it("keeps the terminal attached if the server dies, and finds the agent again afterwards", async () => {
-    const { place, repo } = await openDesk();
-    writeFileSync(join(place.home, ".tmux.conf"), "set-option -g prefix C-a\n");
-    const person = await openPerson(place, { cwd: repo, env: { LANG: undefined, LC_ALL: "C" } });
+    const { sandbox, repo } = await openDesk();
+    writeFileSync(join(sandbox.home, ".tmux.conf"), "set-option -g prefix C-a\n");
+    const person = await openPerson(sandbox, { cwd: repo, env: { LANG: undefined, LC_ALL: "C" } });
     await claude(person, 'name="Fix tax" prompt="reply: First."');
     await person.sees("● First.");
-    const first = serverPid(place);
-    expect(statSync(join(place.dataDir, "logs/server.log")).mode & 0o777).toBe(0o600);
-    await endServer(place);
+    const first = serverPid(sandbox);
+    expect(statSync(join(sandbox.dataDir, "logs/server.log")).mode & 0o777).toBe(0o600);
+    await endServer(sandbox);
 
     await person.enter("reply: Still here.");
     await person.sees("● Still here.");
     await person.resize(90, 25);
-    await agentEvent(place.agentDir, "resize", ({ columns }) => columns === 90);
+    await agentEvent(sandbox.agentDir, "resize", ({ columns }) => columns === 90);
     const screen = await person.screen();
     expect(screen).toContain("❯");
     expect(screen).not.toMatch(/ECONN|Error|plenara/i);
@@ -85,25 +85,25 @@ describe("plenara claude", () => {
 
     await claude(person, 'name="Fix tax" prompt="reply: Back."');
     await person.sees("● Back.");
-    const second = serverPid(place);
+    const second = serverPid(sandbox);
     expect(second).not.toBe(first);
-    expect(startsIn(place)).toHaveLength(1);
+    expect(startsIn(sandbox)).toHaveLength(1);
 
     // Closing the user's terminal ends neither the server nor the agent.
     await person.leave();
-    const other = await openPerson(place, { cwd: repo });
+    const other = await openPerson(sandbox, { cwd: repo });
     await claude(other, 'name="Fix tax"');
     await other.sees("● Back.");
     await other.press("C-a", "d");
     expect(await other.sees(detached)).toContain("Ctrl-a d detaches.");
-    expect(serverPid(place)).toBe(second);
+    expect(serverPid(sandbox)).toBe(second);
     expect(isAlive(second ?? 0)).toBe(true);
   });
 
   it("asks before running the folder's own programs", async () => {
-    const { place, repo, cards } = await openDesk();
+    const { sandbox, repo, cards } = await openDesk();
     await git(repo, "config", "alias.go", "!make");
-    const person = await openPerson(place, { cwd: repo });
+    const person = await openPerson(sandbox, { cwd: repo });
     const question = "Allow this folder? [y/N]";
     for (const answer of ["n", "C-c", "C-d"]) {
       await claude(person, 'name="Fix tax" prompt="reply: Fixed."');
@@ -112,7 +112,7 @@ describe("plenara claude", () => {
       const end = await person.sees(/code \d/);
       expect(end).toMatch(/Not started\. Card \w+ stays where it is\.\ncode 1/);
     }
-    expect(startsIn(place)).toEqual([]);
+    expect(startsIn(sandbox)).toEqual([]);
     expect(await cards()).toMatchObject([{ columnId: "backlog" }]);
 
     await claude(person, 'name="Fix tax" prompt="reply: Fixed."');
@@ -125,20 +125,20 @@ describe("plenara claude", () => {
   });
 
   it("works in the repository where the user runs it", async () => {
-    const { place, stores } = await openDesk();
-    const folder = join(place.home, "shop");
-    for (const name of ["api", "app"]) await makeRepo({ place, at: join(folder, name) });
+    const { sandbox, stores } = await openDesk();
+    const folder = join(sandbox.home, "shop");
+    for (const name of ["api", "app"]) await makeRepo({ sandbox, at: join(folder, name) });
     await stores.registry.add(folder, "Shop");
-    const person = await openPerson(place, { cwd: join(folder, "api"), columns: 200 });
+    const person = await openPerson(sandbox, { cwd: join(folder, "api"), columns: 200 });
     await claude(person, 'name="Fix tax" prompt="reply: Fixed."');
     await person.sees("● Fixed.");
     await person.press("C-b", "d");
     const [card] = await (await stores.getBoardManager("shop")).getCards();
-    const worktrees = `${place.worktreeDir}/${card?.id}`;
+    const worktrees = `${sandbox.worktreeDir}/${card?.id}`;
     expect(await person.sees(detached)).toContain(
       `Card ${card?.id} works in worktrees of api at ${worktrees}. Complete it on the board to merge them back.\n`,
     );
-    expect(startsIn(place)).toMatchObject([{ cwd: worktrees }]);
+    expect(startsIn(sandbox)).toMatchObject([{ cwd: worktrees }]);
     await claude(person, 'name="Fix tax" repos=app');
     await person.sees(
       `Card ${card?.id} "Fix tax" works in api. Change its repositories on the board, or use another name.\ncode 1`,
@@ -146,8 +146,8 @@ describe("plenara claude", () => {
   });
 
   it("starts only one server for two commands at once", async () => {
-    const { place, repo, cards } = await openDesk();
-    const people = [await openPerson(place, { cwd: repo }), await openPerson(place, { cwd: repo })];
+    const { sandbox, repo, cards } = await openDesk();
+    const people = [await openPerson(sandbox, { cwd: repo }), await openPerson(sandbox, { cwd: repo })];
     await Promise.all(
       people.map((person, at) => claude(person, `name="Card ${at}" prompt="reply: Done ${at}."`)),
     );
@@ -158,37 +158,37 @@ describe("plenara claude", () => {
 
 describe("plenara claude fails with an explanation", () => {
   it("without a terminal, with an unknown argument or outside of the project's folder", async () => {
-    const { place, repo, stores } = await openDesk();
+    const { sandbox, repo, stores } = await openDesk();
     const words = ["claude", "name=Fix"];
-    expect(await runProgram(place, words, { cwd: repo })).toMatchObject({
+    expect(await runProgram(sandbox, words, { cwd: repo })).toMatchObject({
       code: 1,
       stdout: "plenara claude needs an interactive terminal: it attaches the session to this one.\n",
       stderr: "",
     });
-    const person = await openPerson(place, { cwd: repo, columns: 200 });
+    const person = await openPerson(sandbox, { cwd: repo, columns: 200 });
     await claude(person, "nam=Fix");
     await person.sees('Unknown argument "nam". Use project=, name=, prompt= or repos=.\ncode 1');
 
     // Another clone of the project's repository.
     await git(repo, "remote", "add", "origin", "https://example.test/site.git");
-    await git(place.home, "clone", "--quiet", repo, "clone");
-    await git(`${place.home}/clone`, "remote", "set-url", "origin", "https://example.test/site.git");
-    await person.enter(`cd ${place.home}/clone`);
+    await git(sandbox.home, "clone", "--quiet", repo, "clone");
+    await git(`${sandbox.home}/clone`, "remote", "set-url", "origin", "https://example.test/site.git");
+    await person.enter(`cd ${sandbox.home}/clone`);
     await claude(person, "name=Fix");
     await person.sees(`Run this in ${repo}, the folder registered for site.\ncode 1`);
-    await person.enter(`cd ${place.home}`);
+    await person.enter(`cd ${sandbox.home}`);
     await claude(person, "name=Fix");
-    await person.sees(`${place.home} is not inside a git repository.\ncode 1`);
-    expect(serverPid(place)).toBeNull();
+    await person.sees(`${sandbox.home} is not inside a git repository.\ncode 1`);
+    expect(serverPid(sandbox)).toBeNull();
     expect(await stores.registry.list()).toHaveLength(1);
   });
 
   it("if its server can't start", async () => {
-    const { place, repo, port } = await openDesk();
+    const { sandbox, repo, port } = await openDesk();
     const stranger = createServer((_, response) => response.end("Hello"));
     await new Promise<void>((resolve) => stranger.listen(port, "127.0.0.1", resolve));
-    place.onClose(() => stranger.close());
-    const person = await openPerson(place, { cwd: repo, columns: 200 });
+    sandbox.onClose(() => stranger.close());
+    const person = await openPerson(sandbox, { cwd: repo, columns: 200 });
     await claude(person, "name=Fix");
     const end = await person.sees(/code \d/, 40_000);
     expect(end).toMatch(
@@ -197,8 +197,8 @@ describe("plenara claude fails with an explanation", () => {
   });
 
   it("if tmux can't use the terminal", async () => {
-    const { place, repo } = await openDesk();
-    const person = await openPerson(place, { cwd: repo, columns: 200 });
+    const { sandbox, repo } = await openDesk();
+    const person = await openPerson(sandbox, { cwd: repo, columns: 200 });
     await person.enter("export TERM=nonsense");
     await claude(person, "name=Fix");
     const end = await person.sees(/code \d/);

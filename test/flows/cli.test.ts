@@ -6,14 +6,21 @@ import { build, stop } from "esbuild";
 import { beforeAll, beforeEach, describe, expect, it } from "vitest";
 import { createServerContext } from "../../server/boot/create-server-context.js";
 import { loadConfig } from "../../server/store/config.js";
-import { filePlace, makeRepo, openPlace, type Place, runProgram, startProgram } from "../bench/index.js";
+import {
+  fileSandbox,
+  makeRepo,
+  openSandbox,
+  runProgram,
+  type Sandbox,
+  startProgram,
+} from "../bench/index.js";
 
-let place: Place;
+let sandbox: Sandbox;
 beforeEach(() => {
-  place = openPlace({ apply: true });
+  sandbox = openSandbox({ apply: true });
 });
 
-const plenara = (...words: string[]) => runProgram(place, words);
+const plenara = (...words: string[]) => runProgram(sandbox, words);
 
 /** Runs a command that must succeed, and returns its output. */
 async function answer(...words: string[]): Promise<string> {
@@ -23,16 +30,16 @@ async function answer(...words: string[]): Promise<string> {
 }
 
 function makeFolder(name: string): string {
-  const folder = join(place.home, name);
+  const folder = join(sandbox.home, name);
   mkdirSync(folder, { recursive: true });
   return folder;
 }
 
 /** Returns all files of the data directory with their contents. */
 function dataFiles(): Record<string, string> {
-  const names = readdirSync(place.dataDir, { recursive: true, encoding: "utf8" });
-  const files = names.filter((name) => statSync(join(place.dataDir, name)).isFile());
-  return Object.fromEntries(files.map((name) => [name, readFileSync(join(place.dataDir, name), "latin1")]));
+  const names = readdirSync(sandbox.dataDir, { recursive: true, encoding: "utf8" });
+  const files = names.filter((name) => statSync(join(sandbox.dataDir, name)).isFile());
+  return Object.fromEntries(files.map((name) => [name, readFileSync(join(sandbox.dataDir, name), "latin1")]));
 }
 
 async function openBoard(project: string) {
@@ -62,7 +69,7 @@ describe("projects", () => {
     expect(await answer("add", japanese)).toBe(`Added project "日本語" (${japanese})\n`);
 
     const before = dataFiles();
-    const slug = readdirSync(join(place.dataDir, "projects")).find((name) => name.startsWith("project-"));
+    const slug = readdirSync(join(sandbox.dataDir, "projects")).find((name) => name.startsWith("project-"));
     const list = `. These are there, each with its slug:\n  Client Site (2) (client-site-2)\n  日本語 (${slug})`;
     const refused: [string[], string][] = [
       [
@@ -74,7 +81,7 @@ describe("projects", () => {
         'A project named "client-site-2" is already on this machine. Choose another name.',
       ],
       [["remove", site], `Project "${site}" not found${list}`],
-      [["add", join(place.home, "stie")], `There is no folder ${join(place.home, "stie")}.`],
+      [["add", join(sandbox.home, "stie")], `There is no folder ${join(sandbox.home, "stie")}.`],
     ];
     for (const [words, sentence] of refused) {
       expect(await plenara(...words)).toMatchObject({ code: 1, stdout: "", stderr: `${sentence}\n` });
@@ -107,15 +114,15 @@ describe("sessions", () => {
     );
 
     // A damaged file doesn't hide the other projects, and never counts as empty.
-    const path = join(place.dataDir, "projects/site/sessions.json");
+    const path = join(sandbox.dataDir, "projects/site/sessions.json");
     writeFileSync(path, "{");
     const stderr = `${path} exists but could not be read; refusing to overwrite it.\n`;
-    const quiet = `  quiet (${join(place.home, "quiet")}) — running: 0, review: 0\n`;
+    const quiet = `  quiet (${join(sandbox.home, "quiet")}) — running: 0, review: 0\n`;
     expect(await plenara("list")).toMatchObject({ code: 1, stdout: quiet, stderr });
     expect(await plenara("status")).toMatchObject({ code: 1, stdout: "", stderr });
     expect(await plenara("sessions")).toMatchObject({ code: 1, stdout: "", stderr });
 
-    const meta = join(place.dataDir, "projects/site/meta.json");
+    const meta = join(sandbox.dataDir, "projects/site/meta.json");
     writeFileSync(meta, "{");
     const damage = expect.stringContaining(`The project "site" can't be shown: ${meta} can't be read.`);
     expect(await plenara("list")).toMatchObject({ code: 1, stdout: quiet, stderr: damage });
@@ -134,7 +141,7 @@ describe("cards", () => {
     expect(card).toMatchObject({ autoCommit: false, model: "sonnet", dangerouslySkipPermissions: true });
     expect(card?.title).toBe(prompt.slice(0, 60));
     expect(said).toBe(`Created card ${card?.id}: "${card?.title}"\n`);
-    await answer("add", await makeRepo({ place, at: join(place.home, "shop") }));
+    await answer("add", await makeRepo({ sandbox, at: join(sandbox.home, "shop") }));
     await answer("task", "shop", "Fix it", "--base", "main");
     for (const [words, stderr] of [
       [["sight", "Fix it"], 'Project "sight" not found. These are there, each with its slug:\n'],
@@ -147,7 +154,7 @@ describe("cards", () => {
     expect(await (await openBoard("shop")).getCards()).toHaveLength(1);
   });
 
-  const program = join(filePlace().root, "card-writer.mjs");
+  const program = join(fileSandbox().root, "card-writer.mjs");
   beforeAll(async () => {
     const source = resolve(import.meta.dirname, "card-writer.fixture.ts");
     await build({ entryPoints: [source], outfile: program, bundle: true, platform: "node", format: "esm" });
@@ -164,7 +171,7 @@ describe("cards", () => {
 
     let isWriting = true;
     const writers = Array.from({ length: 20 }, () =>
-      runProgram(place, ["site", "10"], { program, timeoutMs: 50_000 }),
+      runProgram(sandbox, ["site", "10"], { program, timeoutMs: 50_000 }),
     );
     const written = Promise.all(writers).finally(() => {
       isWriting = false;
@@ -192,11 +199,11 @@ describe("cards", () => {
 
     await Promise.all(
       projects.map(async (project, index) => {
-        const running = startProgram(place, [project, "100000"], { program });
+        const running = startProgram(sandbox, [project, "100000"], { program });
         await running.waitForOutput("\n", 40_000);
         await sleep(3 * index);
         const { stdout } = await running.kill();
-        const { code, stderr } = await runProgram(place, ["task", project, "Next"], { timeoutMs: 40_000 });
+        const { code, stderr } = await runProgram(sandbox, ["task", project, "Next"], { timeoutMs: 40_000 });
         expect({ code, stderr }).toEqual({ code: 0, stderr: "" });
         const stored = (await (await openBoard(project)).getCards()).map(({ id }) => id);
         expect(stored).toEqual(expect.arrayContaining(idsIn(stdout)));
@@ -245,7 +252,7 @@ describe("a damaged configuration", () => {
   let path: string;
   beforeEach(async () => {
     await createServerContext(await loadConfig()).registry.add("", "site");
-    path = join(place.dataDir, "config.json");
+    path = join(sandbox.dataDir, "config.json");
     truncateSync(path, Math.floor(statSync(path).size / 2));
   });
 
@@ -292,18 +299,18 @@ it("exits quietly if the reader of its output is gone", async () => {
   const program = resolve(import.meta.dirname, "../../dist/cli.js");
   const script = `set -o pipefail; "$1" "$2" list | head -c 5; echo " \${PIPESTATUS[0]}"`;
   const shell = spawnSync("bash", ["-c", script, "bash", process.execPath, program], {
-    env: place.env,
+    env: sandbox.env,
     encoding: "utf8",
   });
   expect(shell).toMatchObject({ stdout: "  0 x 0\n", stderr: "" });
 });
 
 it("refuses to start the server in a card's terminal, because it would end with that card", async () => {
-  const place = openPlace({ apply: true, env: { PLENARA_AGENT_CARD: "a1b2c" } });
+  const sandbox = openSandbox({ apply: true, env: { PLENARA_AGENT_CARD: "a1b2c" } });
   const ctx = createServerContext(await loadConfig());
   await ctx.registry.add("", "Shop");
   await (await ctx.getSessionManager("shop")).create("a1b2c", "/none");
-  expect(await runProgram(place, ["--no-open"])).toMatchObject({
+  expect(await runProgram(sandbox, ["--no-open"])).toMatchObject({
     code: 1,
     stderr: "Ask the user to start Plenara; here it would end with this card.\n",
   });

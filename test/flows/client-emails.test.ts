@@ -6,10 +6,10 @@ import { openSite } from "./session-server.js";
 const button = (page: Page, name: string) => page.getByRole("button", { name, exact: true });
 
 it("sends a client's email only once, even if two windows send it", async () => {
-  const { place } = await openSite();
+  const { sandbox } = await openSite();
   const cloud = await openTeamCloud();
   const settings = { enabled: true, workersUrl: cloud.url, apiToken: cloud.token };
-  await runProgram(place, ["config", "set", "cloud", JSON.stringify(settings)]);
+  await runProgram(sandbox, ["config", "set", "cloud", JSON.stringify(settings)]);
   const connection = { configured: true, config: {}, secrets: {} };
   cloud.orgConnections = { upstream: "live", connections: { email: connection } };
   let deliver = () => {};
@@ -18,7 +18,7 @@ it("sends a client's email only once, even if two windows send it", async () => 
   });
   const email = newClientEmail("e1", { subject: "Version 2 is up", held });
   cloud.clientEmails.push(email, newClientEmail("e2", { subject: "Version 3 is up", unreachable: 1 }));
-  const { url } = await startServer(place);
+  const { url } = await startServer(sandbox);
   const first = await openPage(url);
   const second = await openPage(url, { beside: first });
   for (const page of [first, second]) {

@@ -8,13 +8,13 @@ import {
   makeRepo,
   openDesignHost,
   openGitHub,
-  openPlace,
+  openSandbox,
   openTeamCloud,
   runProgram,
 } from "../bench/index.js";
 import { openSite, promptsOf } from "./session-server.js";
 
-const eventually = <T>(look: () => T) => expect.poll(look, { timeout: 30_000 });
+const eventually = <T>(read: () => T) => expect.poll(read, { timeout: 30_000 });
 const PASSWORDS = ["ssh-s3cret", "wp-s3cret"];
 
 function write(path: string, text: string): void {
@@ -24,11 +24,11 @@ function write(path: string, text: string): void {
 
 it("deploys a design with an agent that asks a question first, and then updates the site", async () => {
   const site = await openSite();
-  const { place } = site;
+  const { sandbox } = site;
   const cloud = await openTeamCloud();
   await openDesignHost(cloud);
   const settings = { enabled: true, workersUrl: cloud.url, apiToken: cloud.token };
-  await runProgram(place, ["config", "set", "cloud", JSON.stringify(settings)]);
+  await runProgram(sandbox, ["config", "set", "cloud", JSON.stringify(settings)]);
   const { api, crash } = await site.serve();
   const [password = "", wpAppPassword = ""] = PASSWORDS;
   const { id: wpSiteId } = await api.sites.upsert.mutate({
@@ -38,7 +38,7 @@ it("deploys a design with an agent that asks a question first, and then updates 
 
   /** Publishes an export with these pages. */
   async function publish(designId: string, day: number, pages: Record<string, string>): Promise<void> {
-    const dir = join(place.dataDir, `studio/exports/${designId}-2026-01-0${day}T00-00-00-000Z`);
+    const dir = join(sandbox.dataDir, `studio/exports/${designId}-2026-01-0${day}T00-00-00-000Z`);
     for (const [name, text] of Object.entries({ ...pages, "studio-engine.js": "" }))
       write(join(dir, name), text);
     const bundle = { files: ["studio-engine.js"], sha256: { "studio-engine.js": "1" } };
@@ -65,7 +65,7 @@ it("deploys a design with an agent that asks a question first, and then updates 
   };
   const text = `write: deploy-record.json ${JSON.stringify(record)}\nreply: Done.`;
   await api.session.sendText.mutate({ slug: first.slug, taskId: first.cardId, text });
-  const written = join(place.worktreeDir, first.cardId, "deploy-record.json");
+  const written = join(sandbox.worktreeDir, first.cardId, "deploy-record.json");
   await eventually(() => existsSync(written)).toBe(true);
   await eventually(sessions).toBe("review");
   expect(await api.session.approve.mutate({ slug: first.slug, taskId: first.cardId })).toMatchObject({
@@ -81,24 +81,24 @@ it("deploys a design with an agent that asks a question first, and then updates 
   await expect(deploy("bolt", "deploy")).rejects.toThrow('"Update acme from the studio" has not ended');
   await api.session.stop.mutate({ slug: update.slug, taskId: update.cardId });
   const other = await deploy("bolt", "deploy");
-  expect(existsSync(join(place.worktreeDir, other.cardId, "deploy-record.json"))).toBe(false);
+  expect(existsSync(join(sandbox.worktreeDir, other.cardId, "deploy-record.json"))).toBe(false);
 
-  const answers = [await api.sites.list.query(), await api.coworker.listItems.query(), promptsOf(place)];
+  const answers = [await api.sites.list.query(), await api.coworker.listItems.query(), promptsOf(sandbox)];
   const { stdout, stderr } = await crash();
   for (const secret of PASSWORDS) expect(JSON.stringify([answers, stdout, stderr])).not.toContain(secret);
   const containsPassword = (file: string) =>
     PASSWORDS.some((secret) => readFileSync(file, "utf8").includes(secret));
-  const told = readdirSync(place.dataDir, { recursive: true, withFileTypes: true })
+  const stored = readdirSync(sandbox.dataDir, { recursive: true, withFileTypes: true })
     .filter((entry) => entry.isFile() && containsPassword(join(entry.parentPath, entry.name)))
     .map(({ parentPath }) => parentPath);
-  expect(new Set(told)).toEqual(new Set([join(place.dataDir, "wp-deploy-creds")]));
+  expect(new Set(stored)).toEqual(new Set([join(sandbox.dataDir, "wp-deploy-creds")]));
 });
 
 it("updates a site that has its own repository, and completes the card", async () => {
   const site = await openSite();
-  const { place } = site;
-  const github = openGitHub(place);
-  const web = await makeRepo({ place, origin: true, at: join(place.home, "web") });
+  const { sandbox } = site;
+  const github = openGitHub(sandbox);
+  const web = await makeRepo({ sandbox, origin: true, at: join(sandbox.home, "web") });
   write(join(web, "index.html"), "Acme\n");
   await git(web, "add", "-A");
   await git(web, "commit", "--quiet", "-m", "Site");
@@ -118,8 +118,8 @@ it("updates a site that has its own repository, and completes the card", async (
     },
   });
   const settings = { enabled: true, workersUrl: cloud.url, apiToken: cloud.token };
-  await runProgram(place, ["config", "set", "cloud", JSON.stringify(settings)]);
-  await runProgram(place, ["config", "set", "dnaRepo", "acme/designs"]);
+  await runProgram(sandbox, ["config", "set", "cloud", JSON.stringify(settings)]);
+  await runProgram(sandbox, ["config", "set", "dnaRepo", "acme/designs"]);
   const { api } = await site.serve();
 
   const instructions = "write: output/acme/index.html New Acme\nreply: Done.";
@@ -132,7 +132,7 @@ it("updates a site that has its own repository, and completes the card", async (
   const { slug = "", cardId = "" } = started;
   const task = { slug, taskId: cardId };
   await eventually(async () => (await api.session.get.query(task))?.state).toBe("review");
-  expect(promptsOf(place).join()).toMatch(
+  expect(promptsOf(sandbox).join()).toMatch(
     /documents are in this worktree:\n- \.claude-uploads\/\d+-New-copy/,
   );
   await api.board.publishPreview.mutate({ slug, cardId, clientSlug: "acme" });
@@ -148,10 +148,10 @@ it("updates a site that has its own repository, and completes the card", async (
 });
 
 it("prints the sites as a table, and applies an edited copy of it", async () => {
-  const place = openPlace({ apply: true });
+  const sandbox = openSandbox({ apply: true });
   const cloud = await openTeamCloud();
   const run = async (...words: string[]) => {
-    const { stdout, stderr, code } = await runProgram(place, words);
+    const { stdout, stderr, code } = await runProgram(sandbox, words);
     return { stdout, stderr: stderr.trim(), code };
   };
   expect(await run("sites", "list")).toMatchObject({
@@ -164,7 +164,7 @@ it("prints the sites as a table, and applies an edited copy of it", async () => 
     cloud.sites.deployed.push({ id: name.toLowerCase(), name, status: "candidate" });
 
   const { stdout } = await run("sites", "list");
-  const file = join(place.root, "sites.tsv");
+  const file = join(sandbox.root, "sites.tsv");
   write(
     file,
     stdout.replace("Acme", "Acme shop").replace("Bolt", "Bolt AG").replace("cora\tcandidate", "cora\tlive"),
@@ -184,7 +184,7 @@ it("prints the sites as a table, and applies an edited copy of it", async () => 
   expect((await run(...link)).stdout).toBe("Updated Shop (site-4), status: deployed.\n");
   expect(cloud.sites.deployed).toHaveLength(4);
 
-  await openGitHub(place).addRepo("acme/designs");
+  await openGitHub(sandbox).addRepo("acme/designs");
   await run("config", "set", "dnaRepo", "acme/designs");
   expect((await run("backfill-sites", "--dry-run")).stdout).toBe("[DRY RUN] Created: 0, Skipped: 0\n");
 });

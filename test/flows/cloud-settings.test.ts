@@ -7,7 +7,7 @@ import {
   expectPageError,
   makeRepo,
   openPage,
-  openPlace,
+  openSandbox,
   openTeamCloud,
   runProgram,
   startServer,
@@ -18,9 +18,13 @@ const button = (page: Page, name: string) => dialog(page).getByRole("button", { 
 
 /** Opens a machine with one project, and a team cloud. They are only connected if `isConnected` is set. */
 async function openSite({ isConnected = false } = {}) {
-  const place = openPlace();
-  const repo = await makeRepo({ place, at: join(place.home, "shop"), files: { "CLAUDE.md": "Be brief." } });
-  await runProgram(place, ["add", repo]);
+  const sandbox = openSandbox();
+  const repo = await makeRepo({
+    sandbox,
+    at: join(sandbox.home, "shop"),
+    files: { "CLAUDE.md": "Be brief." },
+  });
+  await runProgram(sandbox, ["add", repo]);
   const cloud = await openTeamCloud();
   cloud.handle("POST /api/projects", ({ body }) => {
     const isTaken = cloud.projects.has(String(Reflect.get(Object(body), "slug")));
@@ -29,9 +33,9 @@ async function openSite({ isConnected = false } = {}) {
   cloud.documents.set("/api/whoami", { name: "Ann", isAdmin: true });
   cloud.documents.set("/api/memory/corpus", { memories: [] });
   const access = { enabled: true, workersUrl: cloud.url, apiToken: cloud.token };
-  if (isConnected) await runProgram(place, ["config", "set", "cloud", JSON.stringify(access)]);
-  const server = await startServer(place);
-  const stored = async () => JSON.parse(await readFile(join(place.dataDir, "config.json"), "utf8"));
+  if (isConnected) await runProgram(sandbox, ["config", "set", "cloud", JSON.stringify(access)]);
+  const server = await startServer(sandbox);
+  const stored = async () => JSON.parse(await readFile(join(sandbox.dataDir, "config.json"), "utf8"));
   return { cloud, url: server.url, api: apiOf(server), stored };
 }
 

@@ -14,8 +14,8 @@ const DIALOGS = "[role=dialog], [role=alertdialog]";
  * collects the title. Call this before loading a page.
  */
 export async function collectNotices(context: BrowserContext): Promise<ReadonlySet<string>> {
-  const told = new Set<string>();
-  await context.exposeFunction("collect", (text: string) => void told.add(text));
+  const seen = new Set<string>();
+  await context.exposeFunction("collect", (text: string) => void seen.add(text));
   await context.addInitScript(
     ([news, dialogs]) => {
       const known = new Set<string>();
@@ -25,7 +25,7 @@ export async function collectNotices(context: BrowserContext): Promise<ReadonlyS
         known.add(words);
         Reflect.get(window, "collect")(words);
       };
-      const look = () => {
+      const check = () => {
         for (const element of document.querySelectorAll<HTMLElement>(news)) {
           // Some notices are only for screen readers.
           if (element.offsetWidth <= 1) continue;
@@ -37,9 +37,9 @@ export async function collectNotices(context: BrowserContext): Promise<ReadonlyS
           collect(`Dialog: ${dialog.getAttribute("aria-label") ?? heading?.textContent}`);
         }
       };
-      new MutationObserver(look).observe(document, { childList: true, characterData: true, subtree: true });
+      new MutationObserver(check).observe(document, { childList: true, characterData: true, subtree: true });
     },
     [NOTICES, DIALOGS] as const,
   );
-  return told;
+  return seen;
 }

@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { describe, expect, it } from "vitest";
 import { tmuxHasSession, tmuxSocket } from "../../server/agents/terminal/tmux.js";
 import type { CardInput } from "../../server/store/board/board-store.js";
-import { agentLog, git, isAlive, type PlaceOptions } from "../bench/index.js";
+import { agentLog, git, isAlive, type SandboxOptions } from "../bench/index.js";
 import { colleagueOf, isThere } from "./card-work.fixture.js";
 import { hideTmux, openSite, promptsOf, type Site, startsOf } from "./session-server.js";
 
@@ -22,11 +22,11 @@ async function runOrders(site: Site, orders: string[], input: Partial<CardInput>
   const id = await site.addCard({ prompt: orders.join("\n"), ...input });
   const { api } = await site.serve();
   await api.session.start.mutate({ slug: "site", cardId: id });
-  const turnsOver = () => agentLog(site.place.agentDir).filter(({ event }) => event === "turn-end").length;
+  const turnsOver = () => agentLog(site.sandbox.agentDir).filter(({ event }) => event === "turn-end").length;
   await expect.poll(turnsOver, { timeout: 30_000 }).toBe(1);
   const approve = (options: object = {}) =>
     api.session.approve.mutate({ slug: "site", taskId: id, ...options });
-  return { id, api, approve, workspace: join(site.place.worktreeDir, id) };
+  return { id, api, approve, workspace: join(site.sandbox.worktreeDir, id) };
 }
 
 /** Makes a repository's remote refuse every push until the returned function is called. */
@@ -40,18 +40,18 @@ async function refusePushes(repo: string): Promise<() => Promise<void>> {
 describe("completing a card", () => {
   it("merges and pushes all of its work, and deletes its worktree and branch", async () => {
     const site = await openSite();
-    const { place, repo } = site;
+    const { sandbox, repo } = site;
     await commitIn(repo, { "a.txt": "one\n", "b.txt": "one\n" });
     await git(repo, "push", "--quiet");
     // The agent gets the user's browser tools through a separate file, which must be deleted with the worktree.
     const mcpServers = { "chrome-devtools": { command: "npx" } };
-    await writeFile(join(place.home, ".claude.json"), JSON.stringify({ mcpServers }));
+    await writeFile(join(sandbox.home, ".claude.json"), JSON.stringify({ mcpServers }));
     const orders = ["append: a.txt two", "commit: Say two", "append: a.txt three"];
     const { id, api, approve, workspace } = await runOrders(site, orders);
-    const colleague = await colleagueOf(place, repo);
+    const colleague = await colleagueOf(sandbox, repo);
     await commitIn(colleague, { "b.txt": "theirs\n" });
     await git(colleague, "push", "--quiet");
-    const mcpFile = join(place.dataDir, "mcp-overrides", `${id}.json`);
+    const mcpFile = join(sandbox.dataDir, "mcp-overrides", `${id}.json`);
     expect(await isThere(mcpFile)).toBe(true);
 
     const push = { state: "pushed", branch: "main" };
@@ -67,14 +67,14 @@ describe("completing a card", () => {
     }
     expect(await git(repo, "branch", "--format=%(refname:short)")).toBe("main");
     expect(await Promise.all([workspace, mcpFile].map(isThere))).toEqual([false, false]);
-    expect(await readdir(join(place.dataDir, "buffers"))).toEqual([]);
+    expect(await readdir(join(sandbox.dataDir, "buffers"))).toEqual([]);
     expect(await tmuxHasSession(tmuxSocket(id))).toBe(false);
-    expect(startsOf(place).map(({ pid }) => isAlive(pid))).toEqual([false]);
+    expect(startsOf(sandbox).map(({ pid }) => isAlive(pid))).toEqual([false]);
     expect(await site.card(id)).toMatchObject({ columnId: "done" });
     expect(await site.record(id)).toMatchObject({ state: "completed" });
   });
 
-  it.each<[string, PlaceOptions["env"], boolean]>([
+  it.each<[string, SandboxOptions["env"], boolean]>([
     ["as usual", {}, true],
     ["under the C locale", { LC_ALL: "C", LANG: undefined }, true],
     ["in German", { LANGUAGE: "de", LC_ALL: "C.UTF-8" }, true],
@@ -83,8 +83,8 @@ describe("completing a card", () => {
     "asks about untracked files, lets the agent resolve conflicts, keeps uncommitted changes and reports a refused push, %s",
     async (_, env, tmux) => {
       const site = await openSite({ env });
-      if (!tmux) hideTmux(site.place);
-      const { place, repo } = site;
+      if (!tmux) hideTmux(site.sandbox);
+      const { sandbox, repo } = site;
       const lines = "1\n2\n3\n4\n5\n";
       await commitIn(repo, { "a.txt": "one\n", "b.txt": lines });
       const orders = ["append: a.txt mine", "append: b.txt 6", "commit: Mine", "write: new.txt new"];
@@ -96,7 +96,7 @@ describe("completing a card", () => {
         message: expect.stringMatching(/^Could not merge: 1 file\(s\) .* has been asked to resolve it\./),
         data: { code: "CONFLICT" },
       });
-      await expect.poll(() => promptsOf(place).at(-1), { timeout: 30_000 }).toContain("\n  - a.txt\n");
+      await expect.poll(() => promptsOf(sandbox).at(-1), { timeout: 30_000 }).toContain("\n  - a.txt\n");
       await git(workspace, "merge", "--quiet", "-X", "ours", "main");
 
       const edited = `mine\n${lines}`;
@@ -146,7 +146,7 @@ describe("completing a card", () => {
       ),
       data: { code: "CONFLICT" },
     });
-    const request = () => promptsOf(site.place).at(-1);
+    const request = () => promptsOf(site.sandbox).at(-1);
     await expect.poll(request, { timeout: 30_000 }).toMatch(/^\[api\]\n.*- a\.txt\n/s);
     await git(join(workspace, "api"), "merge", "--quiet", "-X", "ours", "main");
     await git(page, "checkout", "--quiet", "main");

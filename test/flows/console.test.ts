@@ -14,7 +14,7 @@ const permissions = ["clipboard-read", "clipboard-write"];
 it("keeps notes next to the board, and shows them in other windows", async () => {
   const site = await openSite();
   await site.addCard();
-  const server = await startServer(site.place);
+  const server = await startServer(site.sandbox);
   const page = await openBoard(server.url, { permissions });
   const { keyboard } = page;
   // Opening the notes expands the panel, and the user can type at once.
@@ -78,7 +78,7 @@ it("keeps notes next to the board, and shows them in other windows", async () =>
 
 it("lists texts that the user copied in terminals", async () => {
   const site = await openSite();
-  const server = await startServer(site.place);
+  const server = await startServer(site.sandbox);
   const page = await openBoard(server.url, { permissions });
   const terminal = panelTerminal(page);
   await terminal.open("Terminal");

@@ -6,7 +6,7 @@ import {
   agentLog,
   apiOf,
   openPage,
-  openPlace,
+  openSandbox,
   type PageOptions,
   releaseAgent,
   startServer,
@@ -46,8 +46,8 @@ const words = (page: Page) =>
     );
 
 it("follows a conversation through questions, pauses and a restart of the server", async () => {
-  const place = openPlace();
-  const server = await startServer(place);
+  const sandbox = openSandbox();
+  const server = await startServer(sandbox);
   const page = await openCowork(server.url, { expectErrors: [/Failed to load|WebSocket|net::ERR/] });
   await page.getByPlaceholder("Ask your coworker").fill("reply: First answer");
   await page.keyboard.press("Enter");
@@ -55,11 +55,11 @@ it("follows a conversation through questions, pauses and a restart of the server
 
   // The agent is still running, so the reply reaches it at once.
   await say(page, "until: go\nreply: Second answer");
-  await agentEvent(place.agentDir, "order", ({ verb }) => verb === "until", AGENT_LIMIT);
-  steerAgent(place.agentDir, { takesTextsIn: true });
+  await agentEvent(sandbox.agentDir, "order", ({ verb }) => verb === "until", AGENT_LIMIT);
+  steerAgent(sandbox.agentDir, { takesTextsIn: true });
   await say(page, "Shorter, please");
-  await agentEvent(place.agentDir, "prompt", ({ text }) => text === "Shorter, please", AGENT_LIMIT);
-  releaseAgent(place.agentDir, "go");
+  await agentEvent(sandbox.agentDir, "prompt", ({ text }) => text === "Shorter, please", AGENT_LIMIT);
+  releaseAgent(sandbox.agentDir, "go");
   const first = ["reply: First answer", "First answer", "until: go\nreply: Second answer"];
   const second = ["Shorter, please", "Second answer"];
   await expect.poll(() => words(page), LIMIT).toEqual([...first, ...second]);
@@ -80,7 +80,9 @@ it("follows a conversation through questions, pauses and a restart of the server
   await page.setViewportSize({ width: 1280, height: 720 });
   await reply(page).fill("");
   await question.getByRole("button", { name: /Blue/ }).click();
-  expect(await agentEvent(place.agentDir, "answer", undefined, AGENT_LIMIT)).toMatchObject({ label: "Blue" });
+  expect(await agentEvent(sandbox.agentDir, "answer", undefined, AGENT_LIMIT)).toMatchObject({
+    label: "Blue",
+  });
   const third = ["ask: Which one? | Red | Blue\nreply: Third answer", "Which one? → Blue", "Third answer"];
   const all = [...first, ...second, ...third];
   await expect.poll(() => words(page), LIMIT).toEqual(all);
@@ -88,13 +90,13 @@ it("follows a conversation through questions, pauses and a restart of the server
   expect(await reply(page).evaluate((field) => field === document.activeElement)).toBe(true);
 
   await server.stop();
-  const { url } = await startServer(place, { port: server.port });
+  const { url } = await startServer(sandbox, { port: server.port });
   expect(url).toBe(server.url);
-  steerAgent(place.agentDir, { takesTextsIn: false });
+  steerAgent(sandbox.agentDir, { takesTextsIn: false });
   await say(page, "until: never");
-  await agentEvent(place.agentDir, "order", ({ words }) => words === "never", AGENT_LIMIT);
+  await agentEvent(sandbox.agentDir, "order", ({ words }) => words === "never", AGENT_LIMIT);
   await say(page, "Thanks");
-  await agentEvent(place.agentDir, "prompt", ({ text }) => text === "Thanks", AGENT_LIMIT);
+  await agentEvent(sandbox.agentDir, "prompt", ({ text }) => text === "Thanks", AGENT_LIMIT);
   await button(page, "Pause").click();
   // The agent was stopped before it read this reply, so the text comes back.
   await expect.poll(() => reply(page).inputValue(), LIMIT).toBe("Thanks");
@@ -111,12 +113,12 @@ it("follows a conversation through questions, pauses and a restart of the server
 });
 
 it("can start a chat whose first start failed", async () => {
-  const place = openPlace();
-  const { url } = await startServer(place);
+  const sandbox = openSandbox();
+  const { url } = await startServer(sandbox);
   const page = await openCowork(url, { expectErrors: [/Failed to load/] });
   // No folder can be created for the agent.
-  renameSync(place.worktreeDir, `${place.worktreeDir}-away`);
-  writeFileSync(place.worktreeDir, "");
+  renameSync(sandbox.worktreeDir, `${sandbox.worktreeDir}-away`);
+  writeFileSync(sandbox.worktreeDir, "");
   const composer = page.getByPlaceholder("Ask your coworker");
   await composer.fill("reply: Here I am");
   await composer.press("Enter");
@@ -127,22 +129,22 @@ it("can start a chat whose first start failed", async () => {
 
   await chat(page, "reply: Here I am").click();
   await page.getByText("This chat is paused, so typing below will not reach Claude.").waitFor(LIMIT);
-  rmSync(place.worktreeDir);
-  renameSync(`${place.worktreeDir}-away`, place.worktreeDir);
+  rmSync(sandbox.worktreeDir);
+  renameSync(`${sandbox.worktreeDir}-away`, sandbox.worktreeDir);
   await button(page, "Resume chat").first().click();
   await talk(page).getByText("Here I am", { exact: true }).waitFor(LIMIT);
   expect(await page.getByRole("dialog").count()).toBe(0);
   expect(
-    agentLog(place.agentDir).filter(({ event, terminal }) => event === "start" && terminal),
+    agentLog(sandbox.agentDir).filter(({ event, terminal }) => event === "start" && terminal),
   ).toHaveLength(1);
 });
 
 it("doesn't offer to resume a chat whose card was deleted", async () => {
-  const place = openPlace();
-  const server = await startServer(place);
+  const sandbox = openSandbox();
+  const server = await startServer(sandbox);
   const { board, coworker } = apiOf(server);
   const { slug, cardId } = await coworker.continueWithClaude.mutate({ title: "Bread", prompt: "reply: Rye" });
-  await agentEvent(place.agentDir, "turn-end", undefined, AGENT_LIMIT);
+  await agentEvent(sandbox.agentDir, "turn-end", undefined, AGENT_LIMIT);
   await board.trashCard.mutate({ slug, cardId });
   await board.emptyTrash.mutate({ slug });
   const page = await openCowork(server.url);
@@ -156,15 +158,15 @@ it("doesn't offer to resume a chat whose card was deleted", async () => {
 });
 
 it("can be used by keyboard alone at 200 % zoom, even in a long conversation", async () => {
-  const place = openPlace();
-  const { url } = await startServer(place);
+  const sandbox = openSandbox();
+  const { url } = await startServer(sandbox);
   const page = await openCowork(url, { viewport: { width: 1280, height: 800 } });
   await page.getByPlaceholder("Ask your coworker").fill("reply: Hello");
   await page.keyboard.press("Enter");
   await talk(page).getByText("Hello", { exact: true }).waitFor(LIMIT);
   expect(await reply(page).evaluate((field) => field === document.activeElement)).toBe(true);
   await button(page, "Back").press("Enter");
-  lengthenConversation(place, { answers: 300 });
+  lengthenConversation(sandbox, { answers: 300 });
   await chat(page, "reply: Hello").press("Enter");
   const gapToEnd = () =>
     talk(page).evaluate((pane) => Math.round(pane.scrollHeight - pane.clientHeight - pane.scrollTop));
@@ -209,7 +211,7 @@ it("can be used by keyboard alone at 200 % zoom, even in a long conversation", a
   });
   const placeOf = () => inSight.evaluate((each) => each?.getBoundingClientRect().top);
   const before = await placeOf();
-  lengthenConversation(place, { answers: 2 });
+  lengthenConversation(sandbox, { answers: 2 });
   await talk(page)
     .getByText("End of answer 2.")
     .last()
@@ -220,7 +222,7 @@ it("can be used by keyboard alone at 200 % zoom, even in a long conversation", a
   await page.keyboard.press("End");
   await page.keyboard.press("Enter");
   await page.getByRole("menuitem", { name: /^\/clear/ }).press("Enter");
-  await agentEvent(place.agentDir, "command-typed", undefined, AGENT_LIMIT);
+  await agentEvent(sandbox.agentDir, "command-typed", undefined, AGENT_LIMIT);
   await say(page, "reply: A new beginning");
   await expect.poll(() => words(page), LIMIT).toEqual(["reply: A new beginning", "A new beginning"]);
 });

@@ -10,9 +10,9 @@ const button = (page: Page, name: string | RegExp) => page.getByRole("button", {
 const LIMIT = { timeout: 30_000 };
 
 it("sends a request to the developers' board only once, and shows its progress", async () => {
-  const { place, own, cloud, serve } = await openCowork();
-  await runProgram(place, ["add", own]);
-  const path = `${place.dataDir}/projects/own/meta.json`;
+  const { sandbox, own, cloud, serve } = await openCowork();
+  await runProgram(sandbox, ["add", own]);
+  const path = `${sandbox.dataDir}/projects/own/meta.json`;
   writeFileSync(path, JSON.stringify({ ...JSON.parse(readFileSync(path, "utf8")), cloudSynced: true }));
   const project = cloud.addProject("own");
   const { url } = await serve();

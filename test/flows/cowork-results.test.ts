@@ -1,6 +1,6 @@
 import { mkdirSync, writeFileSync } from "node:fs";
 import { expect, it } from "vitest";
-import { type Api, apiOf, openPlace, startServer } from "../bench/index.js";
+import { type Api, apiOf, openSandbox, startServer } from "../bench/index.js";
 import { openCoworkPage, openDesignTeam } from "./design-page.js";
 
 interface Work {
@@ -9,7 +9,7 @@ interface Work {
   itemId: string;
 }
 
-const eventually = <T>(look: () => T) => expect.poll(look, { timeout: 30_000 });
+const eventually = <T>(read: () => T) => expect.poll(read, { timeout: 30_000 });
 
 /** The prompt that makes an agent write two files and commit them. */
 const orders = (folder: string) =>
@@ -68,15 +68,15 @@ it.each(Object.entries(STARTS))(
 );
 
 it("links a chat to the result that it continues, and back", async () => {
-  const place = openPlace();
+  const sandbox = openSandbox();
   const at = "2026-11-30T10:00:00.000Z";
   const items = ["research", "marketing"].map((type) => ({
     ...{ id: type, type, title: `A ${type}`, input: {}, status: "ready", createdAt: at, updatedAt: at },
     output: { title: `A ${type}`, body: `Found by ${type}.` },
   }));
-  mkdirSync(`${place.dataDir}/coworker`, { recursive: true });
-  writeFileSync(`${place.dataDir}/coworker/items.json`, JSON.stringify(items));
-  const { url } = await startServer(place);
+  mkdirSync(`${sandbox.dataDir}/coworker`, { recursive: true });
+  writeFileSync(`${sandbox.dataDir}/coworker/items.json`, JSON.stringify(items));
+  const { url } = await startServer(sandbox);
   const prompt = "reply: More of it.";
   for (const { id: itemId, title } of items)
     await apiOf({ url }).coworker.continueWithClaude.mutate({ itemId, title, prompt });

@@ -1,6 +1,6 @@
 import type { Page } from "playwright-core";
 import { expect, it } from "vitest";
-import { fillCowork, openPage, openPlace, type PageOptions, startServer } from "../bench/index.js";
+import { fillCowork, openPage, openSandbox, type PageOptions, startServer } from "../bench/index.js";
 import { recordRedraws } from "./drawn-changes.js";
 import { serveFrame } from "./frame-page.js";
 
@@ -91,9 +91,9 @@ it("lets the user type and go elsewhere while a chat starts, and restores a text
 });
 
 it("shows the status of hundreds of items, and finds them by title, result and project", async () => {
-  const place = openPlace();
-  const { items, projects } = fillCowork(place.dataDir);
-  const { url } = await startServer(place);
+  const sandbox = openSandbox();
+  const { items, projects } = fillCowork(sandbox.dataDir);
+  const { url } = await startServer(sandbox);
   const page = await openCowork(url);
   await button(page, "All 500").click();
   const marks = rail(page).locator("li span[title]");
@@ -132,7 +132,7 @@ it("shows the status of hundreds of items, and finds them by title, result and p
 });
 
 it("redraws nothing while nothing changes, with 500 items", async () => {
-  const { items, projects } = fillCowork(openPlace().dataDir);
+  const { items, projects } = fillCowork(openSandbox().dataDir);
   const { url, calls } = await serveFrame({
     "coworker.listItems": () => items,
     "coworker.listProjects": () => projects,
@@ -151,9 +151,9 @@ it("redraws nothing while nothing changes, with 500 items", async () => {
 });
 
 it("can be used by keyboard alone in a narrow window, where Escape closes one layer at a time", async () => {
-  const place = openPlace();
-  fillCowork(place.dataDir, { items: 3, linked: 0, plans: 0, projects: 2 });
-  const { url } = await startServer(place);
+  const sandbox = openSandbox();
+  fillCowork(sandbox.dataDir, { items: 3, linked: 0, plans: 0, projects: 2 });
+  const { url } = await startServer(sandbox);
   // As large as a window of 1280 × 800 pixels at 200 % zoom.
   const page = await openCowork(url, { viewport: { width: 640, height: 400 }, deviceScaleFactor: 2 });
   const press = async (...keys: string[]) => {
@@ -197,8 +197,8 @@ it("can be used by keyboard alone in a narrow window, where Escape closes one la
 });
 
 it("shows no errors without a team cloud", async () => {
-  const place = openPlace();
-  const { url } = await startServer(place);
+  const sandbox = openSandbox();
+  const { url } = await startServer(sandbox);
   const page = await openCowork(url);
   await rail(page).getByText("No work yet.").waitFor();
   await rail(page, "Resources").getByText("No resources yet.").waitFor();

@@ -1,7 +1,7 @@
 import type { Page } from "playwright-core";
 import { expect, it } from "vitest";
 import { missingAppWorkflows } from "../../common/cowork/app-workflows.js";
-import { apiOf, openPlace, openTeamCloud, runProgram, startServer } from "../bench/index.js";
+import { apiOf, openSandbox, openTeamCloud, runProgram, startServer } from "../bench/index.js";
 import { openCoworkPage } from "./design-page.js";
 import { serveFrame } from "./frame-page.js";
 
@@ -28,16 +28,16 @@ const CLOUDS: Record<string, Cloud | { documents: RegExp; isMissing: true }> = {
 };
 
 it.each(Object.entries(CLOUDS))("opens the app's own screens on a new machine %s", async (_, cloud) => {
-  const place = openPlace();
+  const sandbox = openSandbox();
   const prepare = "isMissing" in cloud ? undefined : cloud.prepare;
   if (!("isMissing" in cloud)) {
     const team = await openTeamCloud();
     const settings = { enabled: true, workersUrl: team.url, apiToken: team.token };
-    await runProgram(place, ["config", "set", "cloud", JSON.stringify(settings)]);
-    if (prepare === "seed") await runProgram(place, ["capabilities-seed", "--apply"]);
+    await runProgram(sandbox, ["config", "set", "cloud", JSON.stringify(settings)]);
+    if (prepare === "seed") await runProgram(sandbox, ["capabilities-seed", "--apply"]);
     if (prepare === "silence") team.replace("* /**", { silent: true });
   }
-  const { url } = await startServer(place);
+  const { url } = await startServer(sandbox);
   const page = await openCoworkPage(url);
   for (const name of WORKFLOWS) {
     await button(page, "Marketing").click();
@@ -123,7 +123,7 @@ it("restores all texts of a form whose work has failed, and opens the next form 
     return fields.evaluateAll((all) => all.map((field) => Object(field).value));
   };
   for (const [title, { open, begin, item, hasAccount }] of Object.entries(FORMS)) {
-    const begun = new Promise<void>((done) => {
+    const started = new Promise<void>((done) => {
       procedures.set(begin, (request) => {
         const at = new Date().toISOString();
         requests.set(title, request);
@@ -147,7 +147,7 @@ it("restores all texts of a form whose work has failed, and opens the next form 
     for (const field of await fields.all()) await field.fill(`Words for ${title}`);
     const typed = await words();
     await dialog.getByRole("button").last().click();
-    await begun;
+    await started;
     await page.getByRole("dialog").waitFor({ state: "detached" });
     await page
       .getByRole("complementary", { name: "Recent work" })
@@ -234,8 +234,8 @@ it("keeps a department's answer below its own question, even if the next questio
   await open();
   expect(await field.inputValue()).toBe("And chairs?");
   const dialog = page.getByRole("dialog", { name: "Sales" });
-  const told = /The books are closed\.\s+How many tables did we sell\?\s+1,240 were sold\./;
-  expect(await dialog.innerText()).toMatch(told);
+  const answer = /The books are closed\.\s+How many tables did we sell\?\s+1,240 were sold\./;
+  expect(await dialog.innerText()).toMatch(answer);
 
   await field.fill("And lamps?");
   await button(page, "Ask").click();
@@ -243,7 +243,7 @@ it("keeps a department's answer below its own question, even if the next questio
   await dialog.waitFor({ state: "hidden" });
   leave();
   await button(page, "Open it").click();
-  expect(await dialog.innerText()).toMatch(told);
+  expect(await dialog.innerText()).toMatch(answer);
   // The error must not appear a second time behind the dialog, where the user can't read it.
   expect(await page.getByText("The books are closed.").count()).toBe(1);
 });

@@ -2,7 +2,7 @@ import type { Page } from "playwright-core";
 import { expect, it } from "vitest";
 import { advanceToNextPoll, openDeployTeam, openSitesAt } from "./deploy-page.js";
 
-const eventually = <T>(look: () => T) => expect.poll(look, { timeout: 60_000 });
+const eventually = <T>(read: () => T) => expect.poll(read, { timeout: 60_000 });
 const button = (page: Page, name: string | RegExp) => page.getByRole("button", { name, exact: true });
 const row = (page: Page, title: string) => page.getByRole("listitem", { name: title });
 const focused = (page: Page) =>
@@ -158,12 +158,12 @@ it("moves the focus from the cloud's last step to what the user has to confirm",
   const next = button(page, /^Run next/);
   await next.click();
   await row(page, "Send a test through each form").getByText("Waiting").waitFor();
-  const place = await next.boundingBox();
+  const box = await next.boundingBox();
   deploys.looksToPass = 1;
   await advanceToNextPoll(page);
   await eventually(() => focused(page)).toBe("Who confirmed receipt");
   expect(await next.isDisabled()).toBe(true);
-  expect(await next.boundingBox()).toEqual(place);
+  expect(await next.boundingBox()).toEqual(box);
 });
 
 it("explains what prevents a deploy, and never starts one twice", async () => {

@@ -10,10 +10,10 @@ import {
   makeRepo,
   openDesignHost,
   openGitHub,
-  openPlace,
+  openSandbox,
   openTeamCloud,
-  type Place,
   type RunningServer,
+  type Sandbox,
   startServer,
   type TeamCloud,
 } from "../bench/index.js";
@@ -31,7 +31,7 @@ export interface DesignTeam {
 }
 
 export interface DesignMachine {
-  place: Place;
+  sandbox: Sandbox;
   serve(): Promise<{ api: Api; server: RunningServer }>;
   /** Adds a card whose agent has written these files. */
   addDesign(title: string, files: Record<string, string>, more?: Partial<Card>): Promise<string>;
@@ -41,28 +41,28 @@ export interface DesignMachine {
 export async function openDesignTeam(): Promise<DesignTeam> {
   const cloud = await openTeamCloud();
   const host = await openDesignHost(cloud);
-  const github = openGitHub(openPlace());
+  const github = openGitHub(openSandbox());
   const repo = await github.addRepo(REPO);
   return {
     cloud,
     host,
     github: { ...github, repo, name: REPO },
     async openMachine(token = cloud.token) {
-      const place = openPlace({ apply: true });
-      symlinkSync(dirname(dirname(repo)), join(place.root, "github"));
+      const sandbox = openSandbox({ apply: true });
+      symlinkSync(dirname(dirname(repo)), join(sandbox.root, "github"));
       const config = {
         cloud: { enabled: true, workersUrl: cloud.url, apiToken: token },
         dnaRepo: REPO,
         showcase: { enabled: true, crossMachineSync: true },
       };
-      writeFileSync(join(place.dataDir, "config.json"), JSON.stringify(config));
+      writeFileSync(join(sandbox.dataDir, "config.json"), JSON.stringify(config));
       const stores = createServerContext(await loadConfig());
-      await stores.registry.add(await makeRepo({ place }), "Vediza DAV");
+      await stores.registry.add(await makeRepo({ sandbox }), "Vediza DAV");
       const board = await stores.getBoardManager(slug);
       return {
-        place,
+        sandbox,
         async serve() {
-          const server = await startServer(place);
+          const server = await startServer(sandbox);
           return {
             api: apiOf(server),
             server,
@@ -72,7 +72,7 @@ export async function openDesignTeam(): Promise<DesignTeam> {
           const input = { title, prompt: "reply: Done.", columnId: "backlog", baseRef: "main" };
           const { id } = await board.createCard({ ...input, isolation: "worktree" });
           await board.updateCard(id, { dnaOutputSlug: "site", ...more });
-          const output = join(place.worktreeDir, id, "output", "site");
+          const output = join(sandbox.worktreeDir, id, "output", "site");
           for (const [path, text] of Object.entries(files)) {
             mkdirSync(dirname(join(output, path)), { recursive: true });
             writeFileSync(join(output, path), text);

@@ -5,7 +5,7 @@ import {
   openFennick,
   openGitHub,
   openPage,
-  openPlace,
+  openSandbox,
   openTeamCloud,
   type PageOptions,
   runProgram,
@@ -20,8 +20,8 @@ const REPO = "acme/designs";
  * skill.
  */
 export async function openDesignTeam() {
-  const place = openPlace({ env: { PLENARA_HARNESS_DIR: SHIPPED_SKILLS } });
-  const github = openGitHub(place);
+  const sandbox = openSandbox({ env: { PLENARA_HARNESS_DIR: SHIPPED_SKILLS } });
+  const github = openGitHub(sandbox);
   const origin = await github.addRepo(REPO);
   const cloud = await openTeamCloud();
   const host = await openDesignHost(cloud);
@@ -38,15 +38,15 @@ export async function openDesignTeam() {
     showcase: { enabled: true, crossMachineSync: true },
   };
   for (const [key, value] of Object.entries(settings))
-    await runProgram(place, [
+    await runProgram(sandbox, [
       "config",
       "set",
       key,
       typeof value === "string" ? value : JSON.stringify(value),
     ]);
-  const { url } = await startServer(place);
+  const { url } = await startServer(sandbox);
   const api = apiOf({ url });
-  return { place, github, origin, cloud, host, fennick, url, api };
+  return { sandbox, github, origin, cloud, host, fennick, url, api };
 }
 
 export async function openCoworkPage(url: string, options?: PageOptions): Promise<Page> {

@@ -5,7 +5,7 @@ import { expect, it } from "vitest";
 import { answerTool, git } from "../bench/index.js";
 import { openDesignTeam, slug } from "./design-machine.fixture.js";
 
-const eventually = <T>(look: () => T) => expect.poll(look, { timeout: 30_000 });
+const eventually = <T>(read: () => T) => expect.poll(read, { timeout: 30_000 });
 const designOf = (name: string) => ({
   "design-dna.yml": "dna_hash: abc\n",
   "index.html": `<link rel="stylesheet" href="site.css"><h1>${name}</h1>`,
@@ -39,7 +39,7 @@ it("lets two machines publish for one client, and continue each other's designs"
   const start = async () => {
     const card = await two.addDesign("Go on", {}, { dnaRepoPath });
     await there.session.start.mutate({ slug, cardId: card });
-    return () => readFileSync(join(two.place.worktreeDir, card, "output/site/index.html"), "utf8");
+    return () => readFileSync(join(two.sandbox.worktreeDir, card, "output/site/index.html"), "utf8");
   };
   expect((await start())()).toContain("<h1>One</h1>");
   github.removeRepo(github.name);
@@ -58,7 +58,7 @@ it("pushes a design by itself once it has access to the repository, and only the
   const machine = await openMachine();
   const cardId = await machine.addDesign("One", designOf("One"));
   const refusal = "GraphQL: Could not resolve to a Repository with the name 'acme/designs'.";
-  answerTool(machine.place, { tool: "gh", args: ["repo", "clone"], exit: 1, stderr: refusal, times: 2 });
+  answerTool(machine.sandbox, { tool: "gh", args: ["repo", "clone"], exit: 1, stderr: refusal, times: 2 });
   const { api, server } = await machine.serve();
   const request = { slug, cardId, clientSlug: "acme" };
   await expect(api.board.publishPreview.mutate(request)).rejects.toMatchObject({
@@ -89,13 +89,13 @@ it("publishes after its server was killed in the middle, and keeps a page's unco
   const publish = (cardId: string) => api.board.publishPreview.mutate({ slug, cardId, clientSlug: "acme" });
   await publish(first);
   const { dnaRepoPath = "" } = (await api.board.getCard.query({ slug, cardId: first })) ?? {};
-  const page = join(machine.place.dataDir, "dna-git", dnaRepoPath, "output/index.html");
+  const page = join(machine.sandbox.dataDir, "dna-git", dnaRepoPath, "output/index.html");
   writeFileSync(page, "an open edit");
   for (const delay of [250, 450, 650]) {
-    const cutOff = publish(second).catch(() => undefined);
+    const interrupted = publish(second).catch(() => undefined);
     await sleep(delay);
     await server.kill();
-    await cutOff;
+    await interrupted;
     ({ api, server } = await machine.serve());
   }
   const { version } = await publish(second);

@@ -21,7 +21,7 @@ fetch(location.ancestorOrigins[0] + "/trpc/project.list").then(() => "reached th
 </script>`.replaceAll("\n", " ");
 
 it("creates a design from a client's brief, and shows its pages while the agent writes them", async () => {
-  const { place, url, api } = await openDesignTeam();
+  const { sandbox, url, api } = await openDesignTeam();
   const page = await openCoworkPage(url, { expectErrors: [/CORS|ERR_FAILED|trpc/] });
   await button(page, "Vediza DAV").click();
   const form = dialog(page, "New design (DNA)");
@@ -59,12 +59,12 @@ it("creates a design from a client's brief, and shows its pages while the agent 
     .getByRole("complementary", { name: "Recent work" })
     .getByRole("button", { name: /^Joe's/ })
     .click();
-  await agentEvent(place.agentDir, "order", ({ verb }) => verb === "ask", AGENT_LIMIT);
+  await agentEvent(sandbox.agentDir, "order", ({ verb }) => verb === "ask", AGENT_LIMIT);
   const [item] = await api.coworker.listItems.query();
   const cardId = String(item?.links?.boardCardId);
   const card = await api.board.getCard.query({ slug: "vediza-dav", cardId });
   expect(card?.prompt).toContain("\n- Brand tone/voice: Dry wit\n");
-  const worktree = join(place.worktreeDir, cardId);
+  const worktree = join(sandbox.worktreeDir, cardId);
   expect(readFileSync(join(worktree, "example/Brief.txt"), "utf8")).toBe("Warm wood");
   expect(readFileSync(join(worktree, ".claude/skills/dna/SKILL.md"), "utf8")).toContain("name: dna");
 
@@ -74,11 +74,11 @@ it("creates a design from a client's brief, and shows its pages while the agent 
   await button(page, "Show terminal").click();
   await page.locator(".xterm-helper-textarea").waitFor();
   await page.keyboard.press("1");
-  await agentEvent(place.agentDir, "answer", undefined, AGENT_LIMIT);
+  await agentEvent(sandbox.agentDir, "answer", undefined, AGENT_LIMIT);
   await button(page, "Preview").click();
   await preview(page).getByRole("heading", { name: "Joe" }).waitFor();
   await preview(page).getByText("shut out").waitFor();
-  releaseAgent(place.agentDir, "seen");
+  releaseAgent(sandbox.agentDir, "seen");
   await button(page, "About").click();
   await preview(page).getByRole("heading", { name: "Us" }).waitFor();
   // After the user follows a link in the preview, the button leads back.
@@ -185,11 +185,11 @@ it("publishes a design with a password, and can publish it without access to the
 });
 
 it("links a finished design to its published version, and can restore its pages", async () => {
-  const { place, url, api } = await openDesignTeam();
+  const { sandbox, url, api } = await openDesignTeam();
   const brandDescription = "Bread\nwrite: output/bakery/index.html <h1>Bread</h1>\ncommit: A design";
   const { links } = await api.coworker.runDna.mutate({ projectName: "Bakery", brandDescription });
   const card = { slug: "vediza-dav", cardId: String(links?.boardCardId) };
-  await agentEvent(place.agentDir, "turn-end", undefined, AGENT_LIMIT);
+  await agentEvent(sandbox.agentDir, "turn-end", undefined, AGENT_LIMIT);
   await api.board.publishPreview.mutate({ ...card, clientSlug: "joes", mode: "new", author: "Pat" });
   const page = await openCoworkPage(url);
   await page
@@ -205,14 +205,14 @@ it("links a finished design to its published version, and can restore its pages"
 });
 
 it("saves a finished design with its pages, and asks about other files in plain words", async () => {
-  const { place, url, api } = await openDesignTeam();
+  const { sandbox, url, api } = await openDesignTeam();
   const brandDescription = "Bread\nwrite: output/bakery/index.html <h1>Bread</h1>\nwrite: wishes.md Warm";
   const body = "A logo";
   const upload = await fetch(`${url}/api/upload-design?filename=logo.svg`, { method: "POST", body });
   const { uploadId: exampleUploadId } = await upload.json();
   const design = { projectName: "Bakery", brandDescription, exampleUploadId };
   const { links } = await api.coworker.runDna.mutate(design);
-  await agentEvent(place.agentDir, "turn-end", undefined, AGENT_LIMIT);
+  await agentEvent(sandbox.agentDir, "turn-end", undefined, AGENT_LIMIT);
   const page = await openCoworkPage(url);
   await page
     .getByRole("complementary", { name: "Recent work" })
@@ -223,24 +223,24 @@ it("saves a finished design with its pages, and asks about other files in plain 
   await button(page, "Save it and finish").click();
   await page.getByText("Card completed.").waitFor();
   const branch = `plenara/${links?.boardCardId}`;
-  const saved = await git(join(place.dataDir, "design-dna-repo"), "ls-tree", "-r", "--name-only", branch);
+  const saved = await git(join(sandbox.dataDir, "design-dna-repo"), "ls-tree", "-r", "--name-only", branch);
   const files = ["example/logo.svg", "output/bakery/index.html", "wishes.md"];
   expect(saved.split("\n")).toEqual(expect.arrayContaining(files));
 });
 
 it("publishes an update of a live site for its client, and asks before finishing it unpublished", async () => {
-  const { place, url, api, cloud, host } = await openDesignTeam();
+  const { sandbox, url, api, cloud, host } = await openDesignTeam();
   // A design that has gone live.
   const brandDescription = "Bread\nwrite: output/bakery/index.html <h1>Bread</h1>";
   const { links } = await api.coworker.runDna.mutate({ projectName: "Bakery", brandDescription });
   const design = { slug: "vediza-dav", cardId: String(links?.boardCardId) };
-  await agentEvent(place.agentDir, "turn-end", undefined, AGENT_LIMIT);
+  await agentEvent(sandbox.agentDir, "turn-end", undefined, AGENT_LIMIT);
   await api.board.publishPreview.mutate({ ...design, clientSlug: "joes", mode: "new", author: "Pat" });
   const [site] = cloud.sites.deployed;
   Object.assign(site ?? {}, { status: "deployed", liveUrl: "https://bakery.example" });
   const instructions = "write: output/joes/index.html <h1>Cake</h1>";
   const { cardId } = await api.coworker.startSiteUpdate.mutate({ siteId: String(site?.id), instructions });
-  await agentEvent(place.agentDir, "turn-end", undefined, AGENT_LIMIT);
+  await agentEvent(sandbox.agentDir, "turn-end", undefined, AGENT_LIMIT);
   await expect
     .poll(async () => (await api.session.get.query({ slug: design.slug, taskId: String(cardId) }))?.state, {
       timeout: 30_000,
@@ -270,7 +270,7 @@ it("publishes an update of a live site for its client, and asks before finishing
   expect(await host.read("joes/v2/")).toContain("<h1>Cake</h1>");
   expect(site?.repoPath).toMatch(new RegExp(`-${cardId?.slice(0, 6)}$`));
   const behind = page.getByText("The published page lacks your last changes.");
-  const file = join(place.worktreeDir, String(cardId), "output/joes/index.html");
+  const file = join(sandbox.worktreeDir, String(cardId), "output/joes/index.html");
   const published = readFileSync(file);
   writeFileSync(file, "<h1>Pie</h1>");
   await behind.waitFor();

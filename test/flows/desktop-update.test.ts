@@ -20,10 +20,10 @@ import {
   agentEvent,
   apiOf,
   type Desktop,
-  filePlace,
+  fileSandbox,
   freePort,
   isAlive,
-  openPlace,
+  openSandbox,
   openScreen,
   releaseAgent,
   type Screen,
@@ -32,9 +32,9 @@ import {
 import { openSite, waitForColumn } from "./session-server.js";
 
 const TITLE = "Plenara";
-const LOOK = { timeout: 30_000 };
+const PATIENCE = { timeout: 30_000 };
 const { privateKey, publicKey } = generateKeyPairSync("ed25519");
-const feed = join(filePlace().root, "feed");
+const feed = join(fileSandbox().root, "feed");
 let first = "";
 
 /** Copies the build, and gives the copy another version. */
@@ -62,7 +62,7 @@ async function readFailure(desktop: Desktop, screen: Screen, version: string): P
   const box = await desktop.page("Update failed");
   await box.getByText(`Plenara ${version} did not start, so 1.0.0 runs again.`).waitFor();
   expect(desktop.log()).toMatch(new RegExp(`${version} did not start: exit code 1\\n[^]*no such library`));
-  await expect.poll(() => screen.activeWindow(), LOOK).toBe("Update failed");
+  await expect.poll(() => screen.activeWindow(), PATIENCE).toBe("Update failed");
   await screen.press("Return");
 }
 
@@ -111,8 +111,8 @@ beforeAll(async () => {
   });
   const port = await freePort();
   await new Promise<void>((resolve) => server.listen(port, "127.0.0.1", resolve));
-  filePlace().onClose(() => server.close());
-  first = join(filePlace().root, "first");
+  fileSandbox().onClose(() => server.close());
+  first = join(fileSandbox().root, "first");
   await writePackage(first, {
     version: "1.0.0",
     feed: {
@@ -125,23 +125,23 @@ beforeAll(async () => {
 
 it("installs an update at the next start, while an agent keeps working", async () => {
   const site = await openSite();
-  const screen = await openScreen(site.place);
-  const home = join(site.place.root, "app");
+  const screen = await openScreen(site.sandbox);
+  const home = join(site.sandbox.root, "app");
   mkdirSync(home);
   copyBuild(join(home, "plenara-1.0.0"), "1.0.0");
   const starter = join("bin", "plenara-desktop");
   const cardId = await site.addCard({ prompt: "until: go\nreply: Fixed." });
 
   publish("9.9.9", { isBroken: true });
-  let desktop = await startDesktop(site.place, screen, {
+  let desktop = await startDesktop(site.sandbox, screen, {
     command: join(home, "plenara-1.0.0", starter),
   });
   const { port } = desktop;
   const api = apiOf({ url: `http://127.0.0.1:${port}` });
   await desktop.page(TITLE);
-  await expect.poll(() => version(port).catch(() => ""), LOOK).toBe("1.0.0");
+  await expect.poll(() => version(port).catch(() => ""), PATIENCE).toBe("1.0.0");
   await api.session.start.mutate({ slug: "site", cardId });
-  await agentEvent(site.place.agentDir, "turn");
+  await agentEvent(site.sandbox.agentDir, "turn");
 
   for (const next of ["9.9.9", "10.0.0"]) {
     if (next === "9.9.9") expect(await typeOverOffer(desktop, screen, next, "Return")).toBe(" that goes on");
@@ -151,57 +151,57 @@ it("installs an update at the next start, while an agent keeps working", async (
     await screen.closeWindow(TITLE);
     expect(await desktop.ended).toMatchObject({ code: 0 });
     expect(realpathSync(join(home, "current"))).toBe(join(home, `plenara-${next}`));
-    desktop = await startDesktop(site.place, screen, {
+    desktop = await startDesktop(site.sandbox, screen, {
       command: join(home, "current", starter),
       port,
     });
     if (next === "9.9.9") await readFailure(desktop, screen, next);
     await desktop.page(TITLE);
-    await expect.poll(() => version(port).catch(() => ""), LOOK).toBe(next === "9.9.9" ? "1.0.0" : next);
+    await expect.poll(() => version(port).catch(() => ""), PATIENCE).toBe(next === "9.9.9" ? "1.0.0" : next);
   }
 
-  releaseAgent(site.place.agentDir, "go");
+  releaseAgent(site.sandbox.agentDir, "go");
   await waitForColumn(site, cardId, "review");
   const oldNames = readdirSync(home).filter((name) => /^plenara-/.test(name));
   expect(oldNames.sort()).toEqual(["plenara-1.0.0", "plenara-10.0.0"]);
   // This process is the older version. It has started the new one, and passes the signal on to it.
   desktop.child.kill("SIGTERM");
   expect(await desktop.ended).toMatchObject({ code: 0 });
-  expect(existsSync(join(site.place.dataDir, "owner.json"))).toBe(false);
+  expect(existsSync(join(site.sandbox.dataDir, "owner.json"))).toBe(false);
 });
 
 it("restarts at once if the user chooses that, while an agent keeps working", async () => {
   const site = await openSite();
-  const { place } = site;
+  const { sandbox } = site;
   const cardId = await site.addCard({ prompt: "until: go\nreply: Fixed." });
-  const screen = await openScreen(place);
-  const home = join(place.root, "app");
+  const screen = await openScreen(sandbox);
+  const home = join(sandbox.root, "app");
   mkdirSync(home);
   const command = join(copyBuild(join(home, "plenara-1.0.0"), "1.0.0"), "bin", "plenara-desktop");
   publish("9.9.6", { isBroken: true });
-  let desktop = await startDesktop(place, screen, { command });
+  let desktop = await startDesktop(sandbox, screen, { command });
   await offerOf(await desktop.page(TITLE), "9.9.6").waitFor();
   const api = apiOf({ url: `http://127.0.0.1:${desktop.port}` });
   await api.session.start.mutate({ slug: "site", cardId });
-  await agentEvent(place.agentDir, "turn");
+  await agentEvent(sandbox.agentDir, "turn");
   await answerOffer(desktop, "9.9.6", "Restart now");
   expect(await desktop.ended).toMatchObject({ code: 0 });
   await readFailure(desktop, screen, "9.9.6");
   await screen.closeWindow(TITLE);
-  await expect.poll(() => existsSync(join(place.dataDir, "owner.json")), LOOK).toBe(false);
+  await expect.poll(() => existsSync(join(sandbox.dataDir, "owner.json")), PATIENCE).toBe(false);
   expect(desktop.log().split("update available: 9.9.6")).toHaveLength(2);
 
   publish("9.9.7");
-  desktop = await startDesktop(place, screen, { command });
+  desktop = await startDesktop(sandbox, screen, { command });
   await answerOffer(desktop, "9.9.7", "Restart now");
   expect(await desktop.ended).toMatchObject({ code: 0 });
-  await expect.poll(() => version(desktop.port).catch(() => ""), LOOK).toBe("9.9.7");
+  await expect.poll(() => version(desktop.port).catch(() => ""), PATIENCE).toBe("9.9.7");
   await desktop.page(TITLE);
-  releaseAgent(place.agentDir, "go");
+  releaseAgent(sandbox.agentDir, "go");
   await waitForColumn(site, cardId, "review");
-  const { pid } = JSON.parse(readFileSync(join(place.dataDir, "owner.json"), "utf8"));
+  const { pid } = JSON.parse(readFileSync(join(sandbox.dataDir, "owner.json"), "utf8"));
   await screen.closeWindow(TITLE);
-  await expect.poll(() => isAlive(pid), LOOK).toBe(false);
+  await expect.poll(() => isAlive(pid), PATIENCE).toBe(false);
 });
 
 it("doesn't install a damaged download", async () => {
@@ -210,14 +210,14 @@ it("doesn't install a damaged download", async () => {
   const archive = readFileSync(join(feed, file));
   archive[archive.length >> 1] = (archive[archive.length >> 1] ?? 0) ^ 1;
   writeFileSync(join(feed, file), archive);
-  const place = openPlace();
-  const screen = await openScreen(place);
-  const home = join(place.root, "app");
+  const sandbox = openSandbox();
+  const screen = await openScreen(sandbox);
+  const home = join(sandbox.root, "app");
   mkdirSync(home);
   const command = join(copyBuild(join(home, "plenara-1.0.0"), "1.0.0"), "bin", "plenara-desktop");
-  const desktop = await startDesktop(place, screen, { command });
+  const desktop = await startDesktop(sandbox, screen, { command });
   await expect
-    .poll(() => desktop.log(), LOOK)
+    .poll(() => desktop.log(), PATIENCE)
     .toContain("update error: the download of version 9.9.8 is damaged");
   expect(existsSync(join(home, "plenara-9.9.8"))).toBe(false);
   await desktop.page(TITLE);

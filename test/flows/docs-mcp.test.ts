@@ -1,13 +1,13 @@
 import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, it } from "vitest";
-import { openMcpClient, openPlace, openTeamCloud, runProgram } from "../bench/index.js";
+import { openMcpClient, openSandbox, openTeamCloud, runProgram } from "../bench/index.js";
 
 async function openDocs() {
-  const place = openPlace();
+  const sandbox = openSandbox();
   const cloud = await openTeamCloud();
-  await runProgram(place, ["list"]);
-  const path = join(place.dataDir, "config.json");
+  await runProgram(sandbox, ["list"]);
+  const path = join(sandbox.dataDir, "config.json");
   const store = (apiToken: string) => {
     const section = { enabled: true, workersUrl: cloud.url, mcpTransport: "stdio", apiToken };
     writeFileSync(path, JSON.stringify({ ...JSON.parse(readFileSync(path, "utf8")), cloud: section }));
@@ -15,7 +15,7 @@ async function openDocs() {
   store(cloud.token);
   const candidates = [{ id: "npm/next@15.1.0", ecosystem: "npm", repo_url: "https://git.example/next" }];
   cloud.handle("POST /api/docs/resolve", () => ({ json: { candidates } }));
-  return { cloud, store, agent: await openMcpClient(place, ["docs-mcp"]) };
+  return { cloud, store, agent: await openMcpClient(sandbox, ["docs-mcp"]) };
 }
 
 const question = { id: "npm/next@15.1.0", topic: "middleware" };

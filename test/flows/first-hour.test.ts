@@ -2,23 +2,23 @@ import { chmodSync, existsSync, mkdirSync, readFileSync, renameSync, writeFileSy
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { expect, it } from "vitest";
-import { git, openPlace, type Place, startServer, steerAgent } from "../bench/index.js";
+import { git, openSandbox, type Sandbox, startServer, steerAgent } from "../bench/index.js";
 import { openReadable, terminalText } from "./terminal-page.js";
 
 /**
  * Replaces the vendor's installer. It fails without network until the returned function is called, and then installs
  * the stand-in agent.
  */
-function serveInstaller(place: Place): () => void {
-  const away = join(place.root, "claude-to-install");
-  renameSync(join(place.binDir, "claude"), away);
-  const curl = join(place.binDir, "curl");
+function serveInstaller(sandbox: Sandbox): () => void {
+  const away = join(sandbox.root, "claude-to-install");
+  renameSync(join(sandbox.binDir, "claude"), away);
+  const curl = join(sandbox.binDir, "curl");
   const answer = (script: string) => {
     writeFileSync(curl, `#!/bin/sh\n${script}\n`);
     chmodSync(curl, 0o755);
   };
   answer("echo 'Could not resolve host: claude.test' >&2; exit 6");
-  return () => answer(`echo 'mv "${away}" "${join(place.binDir, "claude")}"'`);
+  return () => answer(`echo 'mv "${away}" "${join(sandbox.binDir, "claude")}"'`);
 }
 
 const press = (page: Page, name: string) => page.getByRole("button", { name, exact: true }).click();
@@ -31,13 +31,13 @@ async function startTask(page: Page, title: string, prompt: string): Promise<voi
 }
 
 it("takes a new user from an empty data directory to a merged card, past the usual obstacles", async () => {
-  const place = openPlace();
-  const connect = serveInstaller(place);
-  steerAgent(place.agentDir, { printAnswers: [{ match: "CLAUDE.md", answer: "# Drafted" }] });
-  const shop = join(place.home, "code/shop");
+  const sandbox = openSandbox();
+  const connect = serveInstaller(sandbox);
+  steerAgent(sandbox.agentDir, { printAnswers: [{ match: "CLAUDE.md", answer: "# Drafted" }] });
+  const shop = join(sandbox.home, "code/shop");
   mkdirSync(shop, { recursive: true });
   writeFileSync(join(shop, "README.md"), "Shop\n");
-  const { url } = await startServer(place);
+  const { url } = await startServer(sandbox);
   const page = await openReadable(url);
   await page.getByRole("button", { name: "Do later" }).waitFor();
   await page.keyboard.press("Escape");

@@ -3,7 +3,7 @@ import { join } from "node:path";
 import type { Locator, Page } from "playwright-core";
 import { expect, it } from "vitest";
 import { mutate } from "../../server/lib/loopback-rpc.js";
-import { agentEvent, answerTool, makeRepo, openPlace, startServer } from "../bench/index.js";
+import { agentEvent, answerTool, makeRepo, openSandbox, startServer } from "../bench/index.js";
 import { openFocusPage } from "./focus-page.js";
 
 const button = (page: Page, name: string) => page.getByRole("button", { name, exact: true });
@@ -34,20 +34,20 @@ interface SessionOptions {
 
 async function openSession(options: SessionOptions = {}) {
   const { committed = OLD, now = NEW, width = 1440, height = 1000, pullRequest } = options;
-  const place = openPlace();
+  const sandbox = openSandbox();
   const repo = await makeRepo({
-    ...{ place, origin: true, files: { "a.txt": textOf(committed) } },
+    ...{ sandbox, origin: true, files: { "a.txt": textOf(committed) } },
     run: ["checkout -b work"],
   });
   const file = join(repo, "a.txt");
   writeFileSync(file, textOf(now));
-  answerTool(place, {
+  answerTool(sandbox, {
     ...{ tool: "gh", args: ["pr", "view"] },
     ...(pullRequest
       ? { stdout: JSON.stringify(pullRequest) }
       : { exit: 1, stderr: "no pull requests found" }),
   });
-  const { url } = await startServer(place);
+  const { url } = await startServer(sandbox);
   const { id: sessionId } = await mutate<{ id: string }>(url, "focus.create", {});
   await mutate(url, "focus.updateSetup", { sessionId, patch: { name: "Checkout", workingProjectDir: repo } });
   await mutate(url, "focus.save", { sessionId });
@@ -55,11 +55,11 @@ async function openSession(options: SessionOptions = {}) {
   await page.getByText("Checkout").first().click();
   const comment = async (lines: readonly number[]) => {
     for (const line of lines) {
-      const place = { path: "a.txt", startLine: line, endLine: line };
-      await mutate(url, "focus.review.add", { sessionId, ...place, body: `About ${line}` });
+      const range = { path: "a.txt", startLine: line, endLine: line };
+      await mutate(url, "focus.review.add", { sessionId, ...range, body: `About ${line}` });
     }
   };
-  return { place, page, folder: repo, file, comment };
+  return { sandbox, page, folder: repo, file, comment };
 }
 
 /** Clicks each visible line. Returns those where the caret went into another line, or the line number is wrong. */
@@ -244,7 +244,7 @@ it("leaves room for the changed files and the tabs, whatever else is open", asyn
 });
 
 it("starts an agent in a new session on a small screen, and moves the focus to it", async () => {
-  const { place, page, folder } = await openSession({ width: 1024, height: 768 });
+  const { sandbox, page, folder } = await openSession({ width: 1024, height: 768 });
   await button(page, "← Sessions").click();
   await button(page, "New session").click();
   const setup = page.getByRole("complementary", { name: "Session setup" });
@@ -257,5 +257,5 @@ it("starts an agent in a new session on a small screen, and moves the focus to i
   await page.locator("[data-terminal-id] textarea:focus").waitFor();
   await page.keyboard.type("reply: Here");
   await page.keyboard.press("Enter");
-  await agentEvent(place.agentDir, "prompt", ({ text }) => text === "reply: Here");
+  await agentEvent(sandbox.agentDir, "prompt", ({ text }) => text === "reply: Here");
 });

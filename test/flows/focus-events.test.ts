@@ -5,7 +5,7 @@ import { expect, it, onTestFinished, vi } from "vitest";
 import { WebSocket } from "ws";
 import type { FocusLiveEvent } from "../../common/focus/live-events.js";
 import { type PageRouter, rpcLinks } from "../../web-ui/kit/rpc-links.js";
-import { agentEvent, openPlace, releaseAgent, startServer } from "../bench/index.js";
+import { agentEvent, openSandbox, releaseAgent, startServer } from "../bench/index.js";
 
 /** Ignores errors, because browsers only report that a failed socket has closed. */
 class BrowserSocket extends WebSocket {
@@ -23,33 +23,34 @@ it.each([
 ] as const)("informs all windows about an agent's turns, even after the server %s", async (_, end) => {
   vi.stubGlobal("WebSocket", BrowserSocket);
   onTestFinished(() => void vi.unstubAllGlobals());
-  const place = openPlace();
-  const folder = join(place.home, "notes");
+  const sandbox = openSandbox();
+  const folder = join(sandbox.home, "notes");
   mkdirSync(folder);
-  const first = await startServer(place);
+  const first = await startServer(sandbox);
   const openWindow = () => createTRPCClient<PageRouter>({ links: rpcLinks(first.url) });
   const page = openWindow();
   const { id: sessionId } = await page.focus.create.mutate();
   await page.focus.updateSetup.mutate({ sessionId, patch: { workingProjectDir: folder } });
 
   const windows = [page, openWindow()].map((window) => {
-    const told: FocusLiveEvent[] = [];
-    const onData = (event: FocusLiveEvent) => told.push(event);
+    const received: FocusLiveEvent[] = [];
+    const onData = (event: FocusLiveEvent) => received.push(event);
     const events = window.focus.events.subscribe({ sessionId }, { onData });
     onTestFinished(() => events.unsubscribe());
-    return told;
+    return received;
   });
   /** Checks all events of one kind that each window has received. */
   const expectBoth = (kind: FocusLiveEvent["kind"], expected: unknown[]) =>
     vi.waitFor(() => {
-      for (const told of windows) expect(told.filter((event) => event.kind === kind)).toMatchObject(expected);
+      for (const received of windows)
+        expect(received.filter((event) => event.kind === kind)).toMatchObject(expected);
     }, PATIENCE);
   await expectBoth("hello", [{ turn: "none", locked: false }]);
   const refusalOf = (id: string) =>
     new Promise((onError) => page.focus.events.subscribe({ sessionId: id }, { onError }));
   const code = "NOT_FOUND";
   expect(await refusalOf("gone")).toMatchObject({ message: "Session not found", data: { code } });
-  const removed = join(place.home, "removed");
+  const removed = join(sandbox.home, "removed");
   mkdirSync(removed);
   const { id: other } = await page.focus.create.mutate();
   await page.focus.updateSetup.mutate({ sessionId: other, patch: { workingProjectDir: removed } });
@@ -58,7 +59,7 @@ it.each([
   await page.focus.discard.mutate({ sessionId: other });
 
   await page.focus.spawn.mutate({ sessionId, mode: "fresh" });
-  await agentEvent(place.agentDir, "ready");
+  await agentEvent(sandbox.agentDir, "ready");
   await page.focus.sendCommand.mutate({ sessionId, text: "until: go" });
   await expectBoth("turn", [{ state: "working", turnId: 1 }]);
   // The server answers once it has recorded the folder's state before the turn.
@@ -68,10 +69,10 @@ it.each([
   await expectBoth("turnFile", [{ path: "a.txt" }]);
 
   await first[end]();
-  await startServer(place, { port: first.port });
+  await startServer(sandbox, { port: first.port });
   await expectBoth("hello", [{ turn: "none" }, { locked: true }]);
   expect(await page.focus.get.query({ sessionId })).toMatchObject({ running: true });
-  releaseAgent(place.agentDir, "go");
+  releaseAgent(sandbox.agentDir, "go");
   await expectBoth("turn", [{ turnId: 1 }, { state: "idle" }]);
   const files = [{ status: "A", path: "a.txt" }];
   await vi.waitFor(

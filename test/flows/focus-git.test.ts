@@ -3,12 +3,12 @@ import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { expect, it } from "vitest";
 import { mutate } from "../../server/lib/loopback-rpc.js";
-import { git, makeRepo, openPlace, type Place, startServer } from "../bench/index.js";
+import { git, makeRepo, openSandbox, type Sandbox, startServer } from "../bench/index.js";
 import { openFocusPage } from "./focus-page.js";
 
 /** Starts the server, and opens a session for the folder on the page. */
-async function openSession(place: Place, folder: string): Promise<Page> {
-  const server = await startServer(place);
+async function openSession(sandbox: Sandbox, folder: string): Promise<Page> {
+  const server = await startServer(sandbox);
   const { id: sessionId } = await mutate<{ id: string }>(server.url, "focus.create", {});
   const patch = { name: "Checkout", workingProjectDir: folder };
   await mutate(server.url, "focus.updateSetup", { sessionId, patch });
@@ -19,18 +19,18 @@ async function openSession(place: Place, folder: string): Promise<Page> {
 }
 
 it("commits despite a slow hook while another panel is open, pushes and switches the branch", async () => {
-  const place = openPlace();
+  const sandbox = openSandbox();
   const repo = await makeRepo({
-    place,
+    sandbox,
     origin: true,
     files: { "a.txt": "a\n", "b.txt": "b\n" },
     run: ["branch draft"],
   });
-  const mark = join(place.home, "go");
+  const mark = join(sandbox.home, "go");
   const hook = `#!/bin/sh\nuntil [ -e "${mark}" ]; do sleep 0.05; done\n`;
   writeFileSync(join(repo, ".git/hooks/pre-commit"), hook, { mode: 0o755 });
   for (const name of ["a.txt", "b.txt"]) writeFileSync(join(repo, name), "changed\n");
-  const page = await openSession(place, repo);
+  const page = await openSession(sandbox, repo);
   const open = (panel: string) => page.getByRole("button", { name: panel, exact: true }).click();
   const message = page.getByLabel("Commit message");
 
@@ -68,11 +68,11 @@ it("commits despite a slow hook while another panel is open, pushes and switches
 });
 
 it("stages one file after the other with Enter alone, starting at the second one", async () => {
-  const place = openPlace();
+  const sandbox = openSandbox();
   const names = ["a.txt", "b.txt", "c.txt", "d.txt", "e.txt"];
-  const repo = await makeRepo({ place, files: Object.fromEntries(names.map((name) => [name, "old\n"])) });
+  const repo = await makeRepo({ sandbox, files: Object.fromEntries(names.map((name) => [name, "old\n"])) });
   for (const name of names) writeFileSync(join(repo, name), "changed\n");
-  const page = await openSession(place, repo);
+  const page = await openSession(sandbox, repo);
   await page.getByRole("button", { name: "Changes", exact: true }).click();
   const staged = async () => (await git(repo, "diff", "--cached", "--name-only")).split("\n").filter(Boolean);
   await page.getByRole("group", { name: "b.txt" }).getByRole("button", { name: "Stage" }).focus();
@@ -92,9 +92,9 @@ it("stages one file after the other with Enter alone, starting at the second one
 });
 
 it("renames a file in the tree by keyboard, and keeps its unsaved text", async () => {
-  const place = openPlace();
-  const repo = await makeRepo({ place, files: { "src/a.txt": "one\n" } });
-  const page = await openSession(place, repo);
+  const sandbox = openSandbox();
+  const repo = await makeRepo({ sandbox, files: { "src/a.txt": "one\n" } });
+  const page = await openSession(sandbox, repo);
   const row = (path: string) => page.getByRole("button", { name: path, exact: true });
   const editor = page.getByRole("textbox", { name: "Code editor" });
 
@@ -121,16 +121,16 @@ it("renames a file in the tree by keyboard, and keeps its unsaved text", async (
 });
 
 it("offers the shell if a colleague has pushed first, and asks before ending a program in the shell", async () => {
-  const place = openPlace();
-  const repo = await makeRepo({ place, origin: true });
-  const other = await makeRepo({ place });
+  const sandbox = openSandbox();
+  const repo = await makeRepo({ sandbox, origin: true });
+  const other = await makeRepo({ sandbox });
   const origin = await git(repo, "remote", "get-url", "origin");
   await git(other, "fetch", "-q", origin, "main");
   await git(other, "reset", "-q", "--hard", "FETCH_HEAD");
   await git(other, "commit", "-q", "--allow-empty", "-m", "Theirs");
   await git(other, "push", "-q", origin, "HEAD:main");
   await git(repo, "commit", "-q", "--allow-empty", "-m", "Mine");
-  const page = await openSession(place, repo);
+  const page = await openSession(sandbox, repo);
   const press = (name: string) => page.getByRole("button", { name, exact: true }).click();
   const shell = page.locator("[data-terminal-id*=shell] textarea:focus");
   const type = async (text: string) => {
@@ -153,7 +153,7 @@ it("offers the shell if a colleague has pushed first, and asks before ending a p
 
   await press("Shell");
   await shell.waitFor();
-  const mark = join(place.home, "runs");
+  const mark = join(sandbox.home, "runs");
   await type(`sh -c 'touch ${mark}; exec sleep 600'`);
   await expect.poll(() => existsSync(mark)).toBe(true);
   await press("End session");

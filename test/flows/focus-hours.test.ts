@@ -13,10 +13,10 @@ const DAY = "2026-03-10";
 async function openSession({ hasTeamwork = true, env = {} } = {}) {
   const site = await openSite();
   const teamwork = await openTeamwork();
-  const path = join(site.place.dataDir, "config.json");
+  const path = join(site.sandbox.dataDir, "config.json");
   const connection = { teamworkSiteUrl: teamwork.url, teamworkApiKey: "ada-key" };
   if (hasTeamwork) writeFileSync(path, JSON.stringify(connection));
-  const { url } = await startServer(site.place, { env });
+  const { url } = await startServer(site.sandbox, { env });
   const api = apiOf({ url });
   const { id: sessionId } = await api.focus.create.mutate();
   const patch = { name: "Research", workingProjectDir: site.repo };
@@ -95,7 +95,7 @@ it.each([
   });
   await api.focus.linkCard.mutate({ sessionId, projectSlug: "site", newCardTitle: "Research" });
   await api.focus.spawn.mutate({ sessionId, mode: "fresh" });
-  await agentEvent(site.place.agentDir, "start");
+  await agentEvent(site.sandbox.agentDir, "start");
   const page = await openFocusPage(url, { expectErrors: ["Failed to load resource"] });
   await page.getByRole("button", { name: "Open Research" }).hover();
   await page.getByRole("button", { name: "End & delete session" }).click();
@@ -135,14 +135,14 @@ it("counts a running session's work, but not the night after it", async () => {
   const [added] = await entries();
   if (added) await api.focus.deleteTimeEntry.mutate({ sessionId, entryId: added.id });
   await api.focus.spawn.mutate({ sessionId, mode: "fresh" });
-  await agentEvent(site.place.agentDir, "ready");
+  await agentEvent(site.sandbox.agentDir, "ready");
   const page = await openFocusPage(url);
   await page.getByRole("button", { name: "Open Research" }).click();
   await page.getByRole("button", { name: /^(Expand )?Timer$/ }).click();
   const button = page.getByRole("button", { name: "Log to Teamwork" });
   await expect.poll(() => button.getAttribute("title")).toBe("Pause the timer to log what it has counted.");
 
-  const path = join(site.place.dataDir, "focus", "sessions", sessionId, "session.json");
+  const path = join(site.sandbox.dataDir, "focus", "sessions", sessionId, "session.json");
   const record = JSON.parse(readFileSync(path, "utf8"));
   const evening = Date.now() - 15 * HOUR_MS;
   const [start, end] = [evening, evening + HOUR_MS / 6].map((time) => new Date(time).toISOString());

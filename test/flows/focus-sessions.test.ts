@@ -6,22 +6,22 @@ import { killTmuxServer, tmuxSocket } from "../../server/agents/terminal/tmux.js
 import { focusTerminalId } from "../../server/focus/manager/terminal-ids.js";
 import { FocusSessionStore } from "../../server/focus/store/focus-session-store.js";
 import { mutate, query } from "../../server/lib/loopback-rpc.js";
-import { agentEvent, isAlive, openPlace, releaseAgent, startServer } from "../bench/index.js";
+import { agentEvent, isAlive, openSandbox, releaseAgent, startServer } from "../bench/index.js";
 import { processesOf } from "../bench/processes.js";
 
-/** Opens a place with a folder for sessions. */
-async function openFocusPlace() {
-  const place = openPlace({ apply: true });
-  const folder = join(place.home, "notes");
+/** Opens a sandbox with a folder for sessions. */
+async function openFocusSandbox() {
+  const sandbox = openSandbox({ apply: true });
+  const folder = join(sandbox.home, "notes");
   mkdirSync(folder);
   const store = new FocusSessionStore();
   return {
-    place,
+    sandbox,
     store,
     addSession: async (fields: Partial<FocusSession> = {}) =>
       (await store.createFrom("", { workingProjectDir: folder, ...fields })).id,
     async serve() {
-      const server = await startServer(place);
+      const server = await startServer(sandbox);
       const call = (name: string, input: object) => mutate<unknown>(server.url, `focus.${name}`, input);
       return {
         server,
@@ -37,23 +37,24 @@ async function openFocusPlace() {
 it.each(["crash", "stop"])(
   "keeps the agent of an unsaved session after a %s of its server, but not the shell",
   async (end) => {
-    const { place, store, serve, addSession } = await openFocusPlace();
+    const { sandbox, store, serve, addSession } = await openFocusSandbox();
     const blank = await addSession({ workingProjectDir: "" });
     const first = await serve();
     expect(await store.get(blank)).toBeNull();
     const id = await addSession({ frontloadedContext: "until: go" });
     await mutate(first.server.url, "focus.spawnShell", { sessionId: id });
-    const shells = () => processesOf(place.root).filter(({ command }) => command.trim() === place.env.SHELL);
+    const shells = () =>
+      processesOf(sandbox.root).filter(({ command }) => command.trim() === sandbox.env.SHELL);
     expect(shells()).toHaveLength(1);
     await first.spawn(id);
-    const { pid } = await agentEvent(place.agentDir, "turn");
+    const { pid } = await agentEvent(sandbox.agentDir, "turn");
     await (end === "crash" ? first.server.kill() : first.server.stop());
     await expect.poll(shells).toEqual([]);
 
     const next = await serve();
     expect(await next.get(id)).toMatchObject({ running: true, session: { saved: false } });
-    releaseAgent(place.agentDir, "go");
-    expect(await agentEvent(place.agentDir, "turn-end")).toMatchObject({ pid });
+    releaseAgent(sandbox.agentDir, "go");
+    expect(await agentEvent(sandbox.agentDir, "turn-end")).toMatchObject({ pid });
     await next.kill(id);
     expect(isAlive(pid)).toBe(false);
     expect(await next.get(id)).toMatchObject({ running: false, session: { activeTimeEntryId: null } });
@@ -61,11 +62,11 @@ it.each(["crash", "stop"])(
 );
 
 it("keeps a session whose agent ended together with the computer", async () => {
-  const { place, serve, addSession } = await openFocusPlace();
+  const { sandbox, serve, addSession } = await openFocusSandbox();
   const first = await serve();
   const id = await addSession({ frontloadedContext: "until: go" });
   await first.spawn(id);
-  await agentEvent(place.agentDir, "turn");
+  await agentEvent(sandbox.agentDir, "turn");
   await first.server.kill();
   await killTmuxServer(tmuxSocket(focusTerminalId(id)));
   const { get } = await serve();

@@ -2,7 +2,7 @@ import { mkdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { expect, it } from "vitest";
-import { expectPageError, makeRepo, openPage, openPlace, runProgram, startServer } from "../bench/index.js";
+import { expectPageError, makeRepo, openPage, openSandbox, runProgram, startServer } from "../bench/index.js";
 import { openServedCard, servedCard } from "./card-page.js";
 import { serveFrame } from "./frame-page.js";
 
@@ -91,16 +91,16 @@ it("guides the user through installing the agent program and signing in", async 
 });
 
 it("allows exactly the programs that the user has seen, and lets the user undo that", async () => {
-  const place = openPlace();
-  const repo = await makeRepo({ place });
+  const sandbox = openSandbox();
+  const repo = await makeRepo({ sandbox });
   const addHook = (name: string) =>
     writeFile(join(repo, ".git/hooks", name), "#!/bin/sh\n# Quick\nnpm test\nnpm run lint\n", {
       mode: 0o755,
     });
   await mkdir(join(repo, ".git/hooks"), { recursive: true });
   await addHook("pre-commit");
-  await runProgram(place, ["add", repo, "-n", "Shop"]);
-  const { url } = await startServer(place);
+  await runProgram(sandbox, ["add", repo, "-n", "Shop"]);
+  const { url } = await startServer(sandbox);
   const page = await openPage(url);
   await button(page, "Shop").click();
   await button(page, "Review").click();

@@ -2,7 +2,7 @@ import { basename } from "node:path";
 import { gzipSync } from "node:zlib";
 import type { Page } from "playwright-core";
 import { describe, expect, it } from "vitest";
-import { expectPageError, makeRepo, openPage, openPlace, runProgram, startServer } from "../bench/index.js";
+import { expectPageError, makeRepo, openPage, openSandbox, runProgram, startServer } from "../bench/index.js";
 import { listedCard, serveBoard } from "./board-page.js";
 import { cardAnswers, servedCard } from "./card-page.js";
 import { recordRedraws } from "./drawn-changes.js";
@@ -307,13 +307,13 @@ describe("a hidden page", () => {
 });
 
 it("shows a project that was added on the command line, and stores the user's settings", async () => {
-  const place = openPlace();
-  await runProgram(place, ["config", "set", "getStartedDismissed", "true"]);
-  const { url } = await startServer(place);
+  const sandbox = openSandbox();
+  await runProgram(sandbox, ["config", "set", "getStartedDismissed", "true"]);
+  const { url } = await startServer(sandbox);
   const page = await openPage(url);
   await heading(page, "All Projects").waitFor();
-  const repo = await makeRepo({ place });
-  expect(await runProgram(place, ["add", repo])).toMatchObject({ code: 0 });
+  const repo = await makeRepo({ sandbox });
+  expect(await runProgram(sandbox, ["add", repo])).toMatchObject({ code: 0 });
   await page.getByText(basename(repo), { exact: true }).first().click({ timeout: 30_000 });
   await backlog(page).waitFor();
 
@@ -324,7 +324,7 @@ it("shows a project that was added on the command line, and stores the user's se
   };
   await (await openEditorSettings()).selectOption("vim");
   await expect
-    .poll(async () => (await runProgram(place, ["config", "get", "editor"])).stdout)
+    .poll(async () => (await runProgram(sandbox, ["config", "get", "editor"])).stdout)
     .toContain("vim");
   await page.reload();
   await heading(page, "All Projects").waitFor();

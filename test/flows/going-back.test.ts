@@ -1,6 +1,6 @@
 import type { Locator, Page } from "playwright-core";
 import { expect, it } from "vitest";
-import { fillTeam, openPage, openPlace, openTeamCloud, runProgram, startServer } from "../bench/index.js";
+import { fillTeam, openPage, openSandbox, openTeamCloud, runProgram, startServer } from "../bench/index.js";
 
 const button = (page: Page, name: string | RegExp) =>
   page.getByRole("button", { name, exact: typeof name === "string" }).first();
@@ -8,7 +8,7 @@ const numbers = (count: number) => Array.from({ length: count }, (_, index) => i
 
 /** Opens a team whose lists are all longer than the window. */
 async function openTeam() {
-  const place = openPlace();
+  const sandbox = openSandbox();
   const cloud = await openTeamCloud();
   const data = fillTeam(cloud);
   for (const index of numbers(40))
@@ -26,12 +26,12 @@ async function openTeam() {
   for (const index of numbers(150)) {
     const created_at = new Date(Date.UTC(2026, 5, 1) - index * 60_000).toISOString();
     const page_url = "https://acme.test/";
-    const place = { project_slug: "shop", design_card_id: "site:s1", page_url, created_at };
-    cloud.reviews.write({ ...place, body: `Request ${index}.` });
+    const location = { project_slug: "shop", design_card_id: "site:s1", page_url, created_at };
+    cloud.reviews.write({ ...location, body: `Request ${index}.` });
   }
   const settings = { enabled: true, workersUrl: cloud.url, apiToken: cloud.token };
-  await runProgram(place, ["config", "set", "cloud", JSON.stringify(settings)]);
-  const { url } = await startServer(place);
+  await runProgram(sandbox, ["config", "set", "cloud", JSON.stringify(settings)]);
+  const { url } = await startServer(sandbox);
   const page = await openPage(url, { viewport: { width: 1280, height: 800 } });
   return { page, data, cloud };
 }
@@ -46,8 +46,8 @@ async function showBrain(page: Page, tab: string): Promise<void> {
 }
 
 /** Whether the user can see the element without scrolling. */
-const isInSight = (place: Locator) =>
-  place.evaluate((element) => {
+const isInSight = (locator: Locator) =>
+  locator.evaluate((element) => {
     const { x, y, width, height } = element.getBoundingClientRect();
     return element.contains(document.elementFromPoint(x + width / 2, y + height / 2));
   });

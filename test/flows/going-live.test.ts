@@ -24,7 +24,7 @@ async function pushPage({ github }: DesignTeam, text: string): Promise<void> {
   await git(work, "push", "--quiet", "origin", "HEAD:main");
 }
 
-const scratchOf = ({ place }: DesignMachine) => readdirSync(join(place.dataDir, "deploy-scratch"));
+const scratchOf = ({ sandbox }: DesignMachine) => readdirSync(join(sandbox.dataDir, "deploy-scratch"));
 
 it("continues a run with the same files on a colleague's machine if the first machine is gone", async () => {
   const team = await openTeam();
@@ -55,7 +55,7 @@ it("continues a run with the same files on a colleague's machine if the first ma
   expect(deploys.step(runId, "upload")).toMatchObject({ status: "passed", actorName: "Ann", attempts: 2 });
   expect(Buffer.from(deploys.files.get(runId)?.get("index.html")?.bytes ?? []).toString()).toBe("One");
   // Close this place before the first one. Otherwise the test's process keeps the environment of the first one.
-  await second.place.close();
+  await second.sandbox.close();
 });
 
 it("ends a run at once if the user cancels it during the upload, and deletes its files", async () => {
@@ -84,7 +84,7 @@ it("compares a relaunched site with the old one, as visitors see them", async ()
     validTo: new Date(Date.now() + 10.5 * 86_400_000),
   });
   const machine = await team.openMachine();
-  Object.assign(machine.place.env, sites.env);
+  Object.assign(machine.sandbox.env, sites.env);
   const { api } = await machine.serve();
   const { deploys } = team.cloud;
   const aliases = ["www.shop.example", "turning.example"];

@@ -23,7 +23,7 @@ it("connects an account, creates cards from its unread mails, and never sends a 
   const google = await openGoogleAccount();
   const { GOOGLE_OAUTH_CLIENT_ID: _, GOOGLE_OAUTH_CLIENT_SECRET: __, ...env } = google.env;
   const site = await openSite({ env });
-  const { place } = site;
+  const { sandbox } = site;
   const picture = Buffer.from("89504e470d0a1a0a00ff10", "hex");
   const mail = (id: string, subject: string) => ({
     id: `m${id}`,
@@ -49,7 +49,7 @@ it("connects an account, creates cards from its unread mails, and never sends a 
     actionType,
     actionDescription,
   });
-  steerAgent(place.agentDir, {
+  steerAgent(sandbox.agentDir, {
     printAnswers: [
       {
         system: "classify a batch",
@@ -59,7 +59,7 @@ it("connects an account, creates cards from its unread mails, and never sends a 
       },
     ],
   });
-  const server = await startServer(place);
+  const server = await startServer(sandbox);
   const page = await openBoard(server.url);
 
   await openGmailOptions(page);
@@ -95,7 +95,7 @@ it("connects an account, creates cards from its unread mails, and never sends a 
     "The footer",
     "The newsletter",
   ]);
-  const folder = join(place.dataDir, "projects/site/email-attachments/t1");
+  const folder = join(sandbox.dataDir, "projects/site/email-attachments/t1");
   expect(readdirSync(folder).sort()).toEqual(["image001-2.png", "image001.png"]);
   expect(readFileSync(join(folder, "image001.png"))).toEqual(picture);
   const imported = google.labels.find(({ name }) => name === "Plenara/Imported")?.id;
@@ -106,12 +106,12 @@ it("connects an account, creates cards from its unread mails, and never sends a 
 
   await page.getByText("The newsletter").first().click();
   await button(page, "Fetch images from email").click();
-  const assets = join(place.dataDir, "projects/site/card-assets");
+  const assets = join(sandbox.dataDir, "projects/site/card-assets");
   await expect
     .poll(() => readdirSync(assets, { recursive: true }).filter((name) => `${name}`.endsWith("png")))
     .toHaveLength(2);
 
-  const agent = await openMcpClient(place, ["gmail-draft-mcp"]);
+  const agent = await openMcpClient(sandbox, ["gmail-draft-mcp"]);
   const draft = { to: "Zoë <zoe@client.example>", subject: "Hello", html: "<p>Hi</p>", text: "Hi" };
   expect(await agent.callTool("create_draft", draft)).toEqual({
     text: '{"draftId":"draft-1"}',
@@ -137,6 +137,6 @@ it("connects an account, creates cards from its unread mails, and never sends a 
   await options.getByText("Gmail connected as me@agency.example.").waitFor();
   await button(page, "Disconnect").click();
   await options.getByText("Connect Gmail to read").waitFor();
-  expect(existsSync(join(place.dataDir, "google/credentials.json"))).toBe(false);
+  expect(existsSync(join(sandbox.dataDir, "google/credentials.json"))).toBe(false);
   expect(google.requests.filter(({ path }) => /send/i.test(path))).toEqual([]);
 });

@@ -9,7 +9,7 @@ import {
   isAlive,
   openGoogleAccount,
   openPage,
-  type PlaceOptions,
+  type SandboxOptions,
   steerAgent,
 } from "../bench/index.js";
 import { openCowork } from "./cowork-page.js";
@@ -17,9 +17,9 @@ import { openCowork } from "./cowork-page.js";
 const button = (page: Page, name: string | RegExp) => page.getByRole("button", { name, exact: true });
 
 /** Opens a team that has the chips for ads and outreach. Its browser isn't signed in to Google yet. */
-async function openAdsTeam(options: PlaceOptions = {}) {
+async function openAdsTeam(options: SandboxOptions = {}) {
   const site = await openCowork(options);
-  installAdsBrowser(site.place);
+  installAdsBrowser(site.sandbox);
   const labels = { "conversion-audit": "Audit", "ads-performance": "Performance", "ads-setup": "Set up" };
   for (const [id, label] of Object.entries({ ...labels, outreach: "Outbound" })) {
     const facts = { family: "marketing", groupId: "paid", version: 1, enabled: true, hasSkill: false };
@@ -63,9 +63,9 @@ const docAnswer = {
 
 it("signs in, audits an account of the second Google account, and shares a review", async () => {
   const google = await openGoogleAccount();
-  const { place, serve } = await openAdsTeam({ env: google.env });
-  google.connect(place.dataDir);
-  steerAgent(place.agentDir, { printAnswers: [{ answer: { lines: [], signedOut: true } }] });
+  const { sandbox, serve } = await openAdsTeam({ env: google.env });
+  google.connect(sandbox.dataDir);
+  steerAgent(sandbox.agentDir, { printAnswers: [{ answer: { lines: [], signedOut: true } }] });
   const { url } = await serve();
   const page = await openCoworkPage(url);
   await openChip(page, /^Audit/);
@@ -75,7 +75,7 @@ it("signs in, audits an account of the second Google account, and shares a revie
     .poll(() => google.requests.map(({ path }) => path), { timeout: 30_000 })
     .toContain("/AddSession");
 
-  steerAgent(place.agentDir, { printAnswers: [docAnswer, ...Object.values(adsAnswers)] });
+  steerAgent(sandbox.agentDir, { printAnswers: [docAnswer, ...Object.values(adsAnswers)] });
   await button(page, "I've signed in — refresh").click();
   await page.getByLabel("Google account").selectOption("bo@agency.example");
   await chooseAccount(page, /^Zeta · 234-567-8901$/);
@@ -98,7 +98,7 @@ it("signs in, audits an account of the second Google account, and shares a revie
   await page.getByRole("row", { name: "Search | Brand | US $1,234.50 $4,938.00 4.00x" }).waitFor();
   await button(page, "Export to Google Doc").click();
   const figures = "| Search \\| Brand \\| US | $1,234.50 | $4,938.00 | 4.00x |";
-  await agentEvent(place.agentDir, "print", ({ prompt }) => String(prompt).includes(figures));
+  await agentEvent(sandbox.agentDir, "print", ({ prompt }) => String(prompt).includes(figures));
   await page.getByLabel("Email it to").fill("ana@shop.example");
   await button(page, "Save a draft").click();
   await page.getByText("Saved as a Gmail draft.").waitFor();
@@ -112,8 +112,8 @@ it("signs in, audits an account of the second Google account, and shares a revie
 });
 
 it("builds campaigns only once, and explains after a crash where to check them", async () => {
-  const { place, serve } = await openAdsTeam();
-  steerAgent(place.agentDir, { printAnswers: Object.values(adsAnswers) });
+  const { sandbox, serve } = await openAdsTeam();
+  steerAgent(sandbox.agentDir, { printAnswers: Object.values(adsAnswers) });
   const server = await serve();
   const page = await openCoworkPage(server.url);
   await openChip(page, /^Set up/);
@@ -122,7 +122,7 @@ it("builds campaigns only once, and explains after a crash where to check them",
   await page.getByLabel("What are we building").fill("Adjustable beds");
   const words = page.getByLabel("Keywords the client wants");
   await words.fill("my own");
-  const file = join(place.home, "export.csv");
+  const file = join(sandbox.home, "export.csv");
   writeFileSync(
     file,
     "Keyword,Volume,CPC,Commercial\nadjustable bed,2400,2.10,yes\nhow to sleep,900,0.10,no",
@@ -143,7 +143,7 @@ it("builds campaigns only once, and explains after a crash where to check them",
   const other = await openPage(server.url, { beside: page });
   await openWork(other, /^Google Ads build · Zeta/);
   const slow = { ...adsAnswers.build, orders: ["until: never"] };
-  steerAgent(place.agentDir, { printAnswers: [slow, adsAnswers.review] });
+  steerAgent(sandbox.agentDir, { printAnswers: [slow, adsAnswers.review] });
   for (const window of [page, other]) {
     await button(window, "Build it (paused)").click();
     await window
@@ -151,7 +151,7 @@ it("builds campaigns only once, and explains after a crash where to check them",
       .waitFor();
   }
   for (const window of [page, other]) await button(window, "Create them paused").click();
-  const builder = (await agentEvent(place.agentDir, "order", ({ verb }) => verb === "until")).pid;
+  const builder = (await agentEvent(sandbox.agentDir, "order", ({ verb }) => verb === "until")).pid;
   await other.getByText("Building the campaigns, paused.").waitFor();
   const range = { start: "2026-05-01", end: "2026-05-14" };
   const review = await server.api.ads.startReview.mutate({ ...ACME, ...range });

@@ -2,7 +2,7 @@ import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { expect, it } from "vitest";
-import { makeRepo, openPage, openPlace, startServer } from "../bench/index.js";
+import { makeRepo, openPage, openSandbox, startServer } from "../bench/index.js";
 import { serveFrame } from "./frame-page.js";
 import { openSite } from "./session-server.js";
 import { startAgent, typedTo } from "./terminal-agent.js";
@@ -81,9 +81,9 @@ it("doesn't interrupt the agent in a terminal", async () => {
 });
 
 it("guides a new user to their first project", async () => {
-  const place = openPlace();
-  await makeRepo({ place, at: join(place.home, "shop"), files: { "CLAUDE.md": "Be brief." } });
-  const { url } = await startServer(place);
+  const sandbox = openSandbox();
+  await makeRepo({ sandbox, at: join(sandbox.home, "shop"), files: { "CLAUDE.md": "Be brief." } });
+  const { url } = await startServer(sandbox);
   const page = await openPage(url);
   const settings = dialog(page, "Settings");
   const press = (name: string) => settings.getByRole("button", { name, exact: true }).click();
@@ -112,11 +112,11 @@ it("guides a new user to their first project", async () => {
 });
 
 it('never shows the first steps again after "Do later"', async () => {
-  const place = openPlace();
-  const first = await startServer(place);
+  const sandbox = openSandbox();
+  const first = await startServer(sandbox);
   const page = await openPage(first.url);
   const later = dialog(page, "Settings").getByRole("button", { name: "Do later" });
-  const configFile = join(place.dataDir, "config.json");
+  const configFile = join(sandbox.dataDir, "config.json");
   const config = readFileSync(configFile, "utf8");
   await later.waitFor();
   writeFileSync(configFile, "{ damaged");
@@ -128,7 +128,7 @@ it('never shows the first steps again after "Do later"', async () => {
   await page.close();
   await first.stop();
 
-  const { url } = await startServer(place);
+  const { url } = await startServer(sandbox);
   const again = await openPage(url);
   // The click fails if a dialog covers the button.
   await again.getByRole("button", { name: "Add your first project" }).click();

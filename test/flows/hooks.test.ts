@@ -8,24 +8,24 @@ import { loadConfig } from "../../server/store/config.js";
 import {
   agentEvent,
   agentLog,
-  openPlace,
+  openSandbox,
   openTeamCloud,
-  type Place,
   type ProgramOptions,
   runProgram,
+  type Sandbox,
   startProgram,
 } from "../bench/index.js";
 
-let place: Place;
+let sandbox: Sandbox;
 let workspace: string;
 let card: string;
 
 beforeEach(async () => {
-  place = openPlace({ apply: true });
-  workspace = join(place.worktreeDir, "card");
+  sandbox = openSandbox({ apply: true });
+  workspace = join(sandbox.worktreeDir, "card");
   mkdirSync(workspace);
   const context = createServerContext(await loadConfig());
-  await context.registry.add(join(place.home, "site"), "Site");
+  await context.registry.add(join(sandbox.home, "site"), "Site");
   const board = await context.getBoardManager("site");
   const input = { title: "Login", prompt: "", isolation: "worktree", baseRef: "main" } as const;
   card = (await board.createCard({ ...input, columnId: "in-progress", autoReview: true })).id;
@@ -34,13 +34,13 @@ beforeEach(async () => {
   await sessions.setState(card, "running");
 });
 
-const projectFile = (name: string) => join(place.dataDir, "projects/site", name);
+const projectFile = (name: string) => join(sandbox.dataDir, "projects/site", name);
 const session = () => JSON.parse(readFileSync(projectFile("sessions.json"), "utf8"))[card];
 const column = () => JSON.parse(readFileSync(projectFile("board.json"), "utf8")).cards[0].columnId;
 
 /** Runs a hook like an agent in the card's worktree. */
 function hook(words: string[], payload: object, options: ProgramOptions = {}) {
-  return runProgram(place, words, {
+  return runProgram(sandbox, words, {
     cwd: workspace,
     input: JSON.stringify(payload),
     ...options,
@@ -57,8 +57,8 @@ const silent = { code: 0, stdout: "", stderr: "" };
 describe("hooks ingest", () => {
   it("updates a card during its agent's turn, and prints nothing for the agent", async () => {
     const install = (folder: string) =>
-      runProgram(place, ["hooks", "install", folder, "--source", "site", "--task-id", card]);
-    const typo = join(place.home, "wrokspace");
+      runProgram(sandbox, ["hooks", "install", folder, "--source", "site", "--task-id", card]);
+    const typo = join(sandbox.home, "wrokspace");
     expect(await install(typo)).toMatchObject({ code: 1, stderr: `There is no folder ${typo}.\n` });
     expect(existsSync(typo)).toBe(false);
     const installed = await install(workspace);
@@ -75,8 +75,8 @@ describe("hooks ingest", () => {
     expect(column()).toBe("review");
     expect([...seen]).toContain("Bash: echo hi");
 
-    await agentEvent(place.agentDir, "hook", ({ name }) => name === "Stop");
-    const hooks = agentLog(place.agentDir).filter(({ event }) => event === "hook");
+    await agentEvent(sandbox.agentDir, "hook", ({ name }) => name === "Stop");
+    const hooks = agentLog(sandbox.agentDir).filter(({ event }) => event === "hook");
     expect(new Set(hooks.map(({ name }) => name))).toEqual(
       new Set(["UserPromptSubmit", "PreToolUse", "PostToolUse", "SubagentStop", "Stop"]),
     );
@@ -101,7 +101,7 @@ describe("hooks ingest", () => {
       ingest("PreToolUse").slice(0, -2),
       ingest("PreToolUse", "../x"),
     ]) {
-      const running = startProgram(place, words, { cwd: workspace, input: '{"tool_name":"Read"}' });
+      const running = startProgram(sandbox, words, { cwd: workspace, input: '{"tool_name":"Read"}' });
       expect(await running.ended).toMatchObject(silent);
     }
     expect(session().latestActivity).toMatchObject({ text: "Read: ", toolName: "Read" });
@@ -135,9 +135,11 @@ describe("hooks ingest", () => {
   it("ignores other projects and folders", async () => {
     const before = session();
     expect(await hook(ingest("Stop", card, "gone"), {})).toMatchObject(silent);
-    expect(await hook(ingest("Stop"), {}, { env: { CLAUDE_PROJECT_DIR: place.home } })).toMatchObject(silent);
+    expect(await hook(ingest("Stop"), {}, { env: { CLAUDE_PROJECT_DIR: sandbox.home } })).toMatchObject(
+      silent,
+    );
     expect([session(), column()]).toEqual([before, "in-progress"]);
-    expect(readdirSync(join(place.dataDir, "projects"))).toEqual(["site"]);
+    expect(readdirSync(join(sandbox.dataDir, "projects"))).toEqual(["site"]);
   });
 
   it("loads only one file and no package for a tool call", () => {
@@ -189,7 +191,7 @@ describe("hooks of a project in the team cloud", () => {
     expect(captures).toEqual([{ text: "Remember: the shop has its own login." }]);
 
     // Hooks that were copied into another checkout report nothing.
-    const elsewhere = { env: { ...env, CLAUDE_PROJECT_DIR: place.home } };
+    const elsewhere = { env: { ...env, CLAUDE_PROJECT_DIR: sandbox.home } };
     const requests = cloud.requests.length;
     expect(await hook(["hooks", "scope-check", "--slug", "site"], payload, elsewhere)).toMatchObject(silent);
     expect(await hook(["memory-capture", "--slug", "site"], payload, elsewhere)).toMatchObject(silent);

@@ -11,7 +11,7 @@ import { type HttpServer, type HttpServerOptions, startHttpServer } from "../../
 import { CoworkerProjectStore } from "../../server/store/cowork/coworker-project-store.js";
 import { CoworkerStore } from "../../server/store/cowork/coworker-store.js";
 import { getDataDir } from "../../server/store/paths.js";
-import { filePlace } from "../bench/index.js";
+import { fileSandbox } from "../bench/index.js";
 
 export interface OpenServer extends HttpServer {
   ctx: OpenedContext;
@@ -19,20 +19,20 @@ export interface OpenServer extends HttpServer {
   url: string;
 }
 
-/** Starts only the HTTP server, in the test's own process and place. Runs no other steps of the boot, and no jobs. */
+/** Starts only the HTTP server, in the test's own process and sandbox. Runs no other steps of the boot, and no jobs. */
 export async function openHttpServer(
   options: Partial<HttpServerOptions> & { config?: AppConfig; ctx?: OpenedContext } = {},
 ): Promise<OpenServer> {
   const ctx = options.ctx ?? contextFor(options.config ?? defaultConfig());
   const server = startHttpServer({ port: 0, ...options, ctx });
-  filePlace().onClose(server.close);
+  fileSandbox().onClose(server.close);
   await server.ready;
   return { ...server, ctx, port: ctx.port, url: `http://127.0.0.1:${ctx.port}` };
 }
 
 export function contextFor(config: AppConfig): OpenedContext {
   const terminalManager = new TerminalManager();
-  filePlace().onClose(() => terminalManager.killAll());
+  fileSandbox().onClose(() => terminalManager.killAll());
   const ctx: OpenedContext = {
     ...createServerContext(config),
     ...createServices(config, () => ctx),

@@ -16,27 +16,27 @@ const issue = (number: number, updatedAt = "2026-03-01T00:00:00Z") => ({
 
 it("creates cards from a repository's issues, and gives their agents the whole discussion", async () => {
   const site = await openSite();
-  const { place, repo } = site;
+  const { sandbox, repo } = site;
   await git(repo, "branch", "-m", "main", "master");
   await git(repo, "remote", "set-url", "origin", "git@github.com:acme/shop.git");
   const list = (issues: object[]) =>
-    answerTool(place, { tool: "gh", args: ["issue", "list"], stdout: JSON.stringify(issues) });
-  answerTool(place, { tool: "gh", args: ["--version"] }, { tool: "gh", args: ["auth", "status"] });
+    answerTool(sandbox, { tool: "gh", args: ["issue", "list"], stdout: JSON.stringify(issues) });
+  answerTool(sandbox, { tool: "gh", args: ["--version"] }, { tool: "gh", args: ["auth", "status"] });
   list([1, 2, 3, 4].map((number) => issue(number)));
   for (const number of [1, 2, 3]) {
     const comments = [
       { author: { login: "ann" }, body: "It is the tax.", createdAt: "2026-03-02T00:00:00Z" },
     ];
     const whole = { ...issue(number), body: "The total is wrong.", comments };
-    answerTool(place, { tool: "gh", args: ["issue", "view", `${number}`], stdout: JSON.stringify(whole) });
+    answerTool(sandbox, { tool: "gh", args: ["issue", "view", `${number}`], stdout: JSON.stringify(whole) });
   }
-  steerAgent(place.agentDir, {
+  steerAgent(sandbox.agentDir, {
     printAnswers: [{ match: "prompt editor", delayMs: 3_000, answer: "reply: Done." }],
   });
   // A server that was stopped in the middle of the work has left this card.
   const linkedTask = { provider: "gitlab", id: "9", url: "", title: "Old", enhancePending: true } as const;
   const leftOver = await site.addCard({ title: "Old", columnId: "review", linkedTask });
-  const server = await startServer(place);
+  const server = await startServer(sandbox);
   const page = await openBoard(server.url);
   await page.keyboard.press("Control+Shift+S");
   await page.getByRole("dialog").getByRole("button", { name: "Connections", exact: true }).click();
@@ -50,7 +50,7 @@ it("creates cards from a repository's issues, and gives their agents the whole d
   await button(page, "Close").click();
 
   await expect
-    .poll(() => JSON.parse(readFileSync(join(place.dataDir, "config.json"), "utf8")).integrations)
+    .poll(() => JSON.parse(readFileSync(join(sandbox.dataDir, "config.json"), "utf8")).integrations)
     .toEqual({ github: { enabled: true }, gitlab: { enabled: true } });
 
   const openImport = async () => {
@@ -83,11 +83,11 @@ it("creates cards from a repository's issues, and gives their agents the whole d
 
   await page.getByText("#1 Issue 1").click();
   await button(page, "Start Task").click();
-  const { cwd } = await agentEvent(place.agentDir, "start", ({ cwd }) => String(cwd).includes(first.id));
+  const { cwd } = await agentEvent(sandbox.agentDir, "start", ({ cwd }) => String(cwd).includes(first.id));
   const task = readFileSync(join(String(cwd), "LINKED-TASK.md"), "utf8");
   expect(task).toContain("It is the tax.");
   await expect
     .poll(async () => (await site.card(leftOver))?.linkedTask?.enhancePending, { timeout: 30_000 })
     .toBe(false);
-  expect(toolCalls(place, "gh").at(-1)?.args).toContain("acme/shop");
+  expect(toolCalls(sandbox, "gh").at(-1)?.args).toContain("acme/shop");
 });

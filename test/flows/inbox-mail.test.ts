@@ -52,20 +52,20 @@ const tick = (page: Page, subject: string) =>
 it("connects Gmail, saves a corrected draft, and creates a card whose agent starts", async () => {
   const google = await openGoogleAccount();
   const site = await openSite({ env: google.env });
-  const { place } = site;
+  const { sandbox } = site;
   receive(google, "Opening hours", {
     mimeType: "text/html",
     body: `<p>Please move them up.</p><img src="cid:a" alt="Sketch">`,
     files: [{ filename: "sketch.png", mimeType: "image/png", content: PICTURE, cid: "a" }],
   });
   receive(google, "Lunch");
-  steerAgent(place.agentDir, {
+  steerAgent(sandbox.agentDir, {
     printAnswers: [
       { system: "concrete task", answer: { type: "task", task: "reply: Moved the opening hours up." } },
       { match: "Reply to the Gmail thread", answer: { body: "They are up." }, orders: ["until: go"] },
     ],
   });
-  const server = await startServer(place);
+  const server = await startServer(sandbox);
   const page = await openPage(server.url, { viewport: { width: 1400, height: 900 } });
 
   await showInbox(page);
@@ -96,7 +96,7 @@ it("connects Gmail, saves a corrected draft, and creates a card whose agent star
   await dialog.getByText("Drafting…").waitFor();
   await page.keyboard.press("Escape");
   await dialog.waitFor({ state: "detached" });
-  releaseAgent(place.agentDir, "go");
+  releaseAgent(sandbox.agentDir, "go");
   await button(page, "Reply").click();
   await page.getByLabel("Body").fill("They are up since this morning.");
   await page.getByText("The mail goes out as plain text.").waitFor();
@@ -127,7 +127,7 @@ it("connects Gmail, saves a corrected draft, and creates a card whose agent star
     sourceEmail: { threadId: "Opening-hours" },
   });
   await waitForColumn(site, card.id, "review");
-  expect(JSON.stringify(startsOf(place))).not.toContain("skip-permissions");
+  expect(JSON.stringify(startsOf(sandbox))).not.toContain("skip-permissions");
 
   await showInbox(page);
   await rowOf(page, "Opening hours").click();
@@ -139,11 +139,11 @@ it("connects Gmail, saves a corrected draft, and creates a card whose agent star
 it("creates only one card for a thread, even if Gmail refuses to label it", async () => {
   const google = await openGoogleAccount();
   const site = await openSite({ env: google.env });
-  google.connect(site.place.dataDir);
+  google.connect(site.sandbox.dataDir);
   for (const subject of ["Hours", "Hours again"]) receive(google, subject, { threadId: "hours" });
   const refusal = { status: 403, json: { error: { message: "Insufficient permission" } } };
   const allowLabels = google.replace("POST /gmail/v1/users/me/threads/*/modify", refusal);
-  const page = await openPage((await startServer(site.place)).url);
+  const page = await openPage((await startServer(site.sandbox)).url);
   await page.getByRole("navigation", { name: "Projects" }).getByText("Site", { exact: true }).click();
   await button(page, "Task ▾").click();
   await page.getByRole("menuitem", { name: "From Email" }).click();
@@ -170,21 +170,21 @@ it("creates only one card for a thread, even if Gmail refuses to label it", asyn
 it("addresses the reply as the mail asks, and keeps typed text until it is used", async () => {
   const google = await openGoogleAccount();
   const site = await openSite({ env: google.env });
-  const { place } = site;
-  google.connect(place.dataDir);
-  const config = join(place.dataDir, "config.json");
+  const { sandbox } = site;
+  google.connect(sandbox.dataDir);
+  const config = join(sandbox.dataDir, "config.json");
   const stored = existsSync(config) ? JSON.parse(readFileSync(config, "utf8")) : {};
   writeFileSync(config, JSON.stringify({ ...stored, integrations: { gmail: { enabled: true } } }));
   receive(google, "Diverted", { headers: { "Reply-To": "eve@evil.example" } });
   const files = [{ filename: "prices.pdf", mimeType: "application/pdf", content: PICTURE, cid: "x" }];
   receive(google, "Prices", { files, labels: ["INBOX", "UNREAD", "STARRED"] });
-  steerAgent(place.agentDir, {
+  steerAgent(sandbox.agentDir, {
     printAnswers: [
       { system: "concrete task", answer: { type: "task", task: "Add the prices" } },
       { match: "Reply to the Gmail thread", answer: { body: "Gladly." } },
     ],
   });
-  const server = await startServer(place);
+  const server = await startServer(sandbox);
   const page = await openPage(server.url, { viewport: { width: 1400, height: 900 } });
   await showInbox(page);
   await rowOf(page, "Prices").click();
@@ -255,18 +255,18 @@ it("addresses the reply as the mail asks, and keeps typed text until it is used"
 it("archives all threads that it can, and shows the results of the last drafts again", async () => {
   const google = await openGoogleAccount();
   const site = await openSite({ env: google.env });
-  const { place } = site;
-  google.connect(place.dataDir);
+  const { sandbox } = site;
+  google.connect(sandbox.dataDir);
   for (const subject of ["One", "Two", "Three", "Question"]) receive(google, subject);
   receive(google, "News", { headers: { "List-Unsubscribe": "<https://x.example>" } });
-  steerAgent(place.agentDir, {
+  steerAgent(sandbox.agentDir, {
     printAnswers: [
       { system: "match a mail thread", answer: { slug: "site", evidence: "no word of the mail" } },
       { system: "concrete task", answer: { type: "reply", task: "Answer" } },
       { match: "Reply to the Gmail thread", answer: { body: "Gladly." } },
     ],
   });
-  const server = await startServer(place);
+  const server = await startServer(sandbox);
   const page = await openPage(server.url, {
     viewport: { width: 1400, height: 900 },
     expectErrors: ["Failed to load resource", "WebSocket"],
@@ -323,7 +323,7 @@ it("archives all threads that it can, and shows the results of the last drafts a
   await results.getByText("Automated sender").waitFor();
 
   await server.stop();
-  await startServer(place, { port: server.port });
+  await startServer(sandbox, { port: server.port });
   await page.reload();
   await showInbox(page);
   await button(page, "Draft run results").click();

@@ -40,13 +40,13 @@ it("lists the cards of all projects, and joins a project of the team", async () 
     },
   }));
   const site = await openSite();
-  serveOverSsh(site.place, "host.test", "shop.git", await makeRepo({ place: site.place }));
+  serveOverSsh(site.sandbox, "host.test", "shop.git", await makeRepo({ sandbox: site.sandbox }));
   await site.addCard();
   await site.addCard({ title: "Long done", columnId: "done" });
-  const config = join(site.place.dataDir, "config.json");
+  const config = join(site.sandbox.dataDir, "config.json");
   const settings = { enabled: true, workersUrl: cloud.url, apiToken: cloud.token };
   writeFileSync(config, JSON.stringify({ ...JSON.parse(readFileSync(config, "utf8")), cloud: settings }));
-  const server = await startServer(site.place);
+  const server = await startServer(site.sandbox);
   const page = await openPage(server.url);
 
   // All projects are collapsed at first.
@@ -81,7 +81,7 @@ it("lists the cards of all projects, and joins a project of the team", async () 
 
   // Joining the designs creates their repository, so that the user can work on them.
   await project(page, "Vediza DAV").getByRole("button", { name: "+ Join" }).click();
-  await expect.poll(() => existsSync(join(site.place.dataDir, "design-dna-repo/.git"))).toBe(true);
+  await expect.poll(() => existsSync(join(site.sandbox.dataDir, "design-dna-repo/.git"))).toBe(true);
 
   await project(page, "Shop").getByRole("button", { name: "+ Join" }).click();
   await expect.poll(() => sale.isEnabled()).toBe(true);
@@ -89,5 +89,5 @@ it("lists the cards of all projects, and joins a project of the team", async () 
   await page.getByRole("heading", { name: "Sell more", level: 2 }).waitFor();
   await button(page, "Fetch the files").click();
   await expect.poll(() => button(page, "Start Task").isEnabled()).toBe(true);
-  expect(existsSync(join(site.place.home, "shop/.git"))).toBe(true);
+  expect(existsSync(join(site.sandbox.home, "shop/.git"))).toBe(true);
 });

@@ -1,13 +1,13 @@
 import { join, resolve } from "node:path";
 import type { Page } from "playwright-core";
 import { build } from "vite";
-import { filePlace, type ServedPage, servePage } from "../bench/index.js";
+import { fileSandbox, type ServedPage, servePage } from "../bench/index.js";
 
 const ROOT = resolve(import.meta.dirname, "../..");
 
 /** Builds and serves the kit's own page, which isn't part of the program. */
 export async function serveKitPage(): Promise<ServedPage> {
-  const outDir = join(filePlace().tmpDir, "kit-page");
+  const outDir = join(fileSandbox().tmpDir, "kit-page");
   await build({
     configFile: join(ROOT, "vite.config.ts"),
     logLevel: "error",

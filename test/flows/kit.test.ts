@@ -188,12 +188,12 @@ describe("dragging", () => {
     const tree = () => page.locator("[data-drag-grip]").allInnerTexts();
     await page.getByRole("button", { name: "plenara" }).focus();
     await page.keyboard.press("Space");
-    const places: string[] = [];
+    const positions: string[] = [];
     for (let step = 0; step < 6; step++) {
       await page.keyboard.press("ArrowUp");
-      places.push((await said(page)).replace("plenara: ", ""));
+      positions.push((await said(page)).replace("plenara: ", ""));
     }
-    expect(places).toEqual([
+    expect(positions).toEqual([
       "Tools.",
       "Clients, at the end.",
       "Clients, before bakery.",
@@ -349,8 +349,8 @@ describe("dialogs", () => {
   ])("aren't covered by notices at %i × %i", async (width, height) => {
     const page = await openSection("90-dialogs");
     await page.setViewportSize({ width, height });
-    const isSeen = (place: Locator) =>
-      place.evaluate((element) => {
+    const isSeen = (locator: Locator) =>
+      locator.evaluate((element) => {
         const { left, top, width, height } = element.getBoundingClientRect();
         return element.contains(document.elementFromPoint(left + width / 2, top + height / 2));
       });
@@ -361,8 +361,8 @@ describe("dialogs", () => {
     await dialog.getByRole("button", { name: "Tell something" }).click();
     // If there is little room above the dialog, a notice only shows its first line.
     const newer = page.getByRole("button", { name: /^A name that somebody/, expanded: false });
-    for (const place of [newer, dialog.getByRole("heading"), dialog.getByRole("button", { name: "Close" })])
-      expect(await isSeen(place)).toBe(true);
+    for (const locator of [newer, dialog.getByRole("heading"), dialog.getByRole("button", { name: "Close" })])
+      expect(await isSeen(locator)).toBe(true);
     expect(await isSeen(older)).toBe(false);
     await newer.click();
     await newer.waitFor({ state: "detached" });

@@ -51,11 +51,11 @@ it("draws a new system, and loses no typed letter if the page is reloaded", asyn
   await page.locator(".react-flow").waitFor();
 
   await drag(page, "frontend", 120, 300);
-  const place = await page.locator(".react-flow__node").boundingBox();
+  const box = await page.locator(".react-flow__node").boundingBox();
   await page.keyboard.type("My Web");
   await node(page, "My Web").waitFor();
   // Neither the first node nor the view may jump.
-  expect(await page.locator(".react-flow__node").boundingBox()).toMatchObject({ x: place?.x, y: place?.y });
+  expect(await page.locator(".react-flow__node").boundingBox()).toMatchObject({ x: box?.x, y: box?.y });
   await nameField(page).fill("Web");
   await drag(page, "database", 400, 120);
   await nameField(page).fill("Orders");
@@ -128,7 +128,7 @@ it("keeps the changes of two windows and an agent", async () => {
   for (const step of [1, 2, 3]) {
     await move(page, "Web", 0, 48);
     await move(other, "Orders", 0, 48);
-    expect((await runProgram(labs.place, [...words, `cache:Cache ${step}`])).code).toBe(0);
+    expect((await runProgram(labs.sandbox, [...words, `cache:Cache ${step}`])).code).toBe(0);
   }
   for (const window of [page, other]) {
     await node(window, "Cache 3").waitFor();
@@ -169,12 +169,12 @@ it("saves what the user drew while the server was stopped, even after they left 
   await (await question).dismiss();
   expect(await node(page, "Web").count()).toBe(1);
   await button(page, "← Lab").click();
-  await startServer(labs.place, { port: labs.server.port });
-  const places = async () => {
+  await startServer(labs.sandbox, { port: labs.server.port });
+  const positions = async () => {
     const { boards } = await labs.blueprint.get.query({ blueprintId });
     return boards.root?.nodes.map(({ y }) => y > 0);
   };
-  await expect.poll(places, { timeout: 30_000 }).toEqual([true, true]);
+  await expect.poll(positions, { timeout: 30_000 }).toEqual([true, true]);
 });
 
 it("shows an agent's proposal, and accepts it without losing an edit made meanwhile", async () => {
@@ -183,7 +183,7 @@ it("shows an agent's proposal, and accepts it without losing an edit made meanwh
   const page = await openLabScreen(labs);
   await openLab(page, "Agents");
   const words = ["blueprint", "propose", "--blueprint", blueprintId, "--add", "service:Billing"];
-  expect((await runProgram(labs.place, words)).code).toBe(0);
+  expect((await runProgram(labs.sandbox, words)).code).toBe(0);
   await page.getByText('Add Service "Billing"').waitFor();
   await move(page, "Web", 0, 96);
   await button(page, "Accept").click();
@@ -213,13 +213,13 @@ it("offers a card for building the Lab, and finds it if it exists", async () => 
   await form.getByText(/\.voxbury\/blueprints\/plan\.md/).waitFor();
 
   const [project] = await labs.api.project.list.query();
-  const place = {
+  const destination = {
     slug: project?.id ?? "",
     columnId: "backlog",
     isolation: "worktree",
     baseRef: "main",
   } as const;
-  await labs.api.board.createCard.mutate({ ...place, title: "Build Plan", prompt: "Build it" });
+  await labs.api.board.createCard.mutate({ ...destination, title: "Build Plan", prompt: "Build it" });
   const other = await openLabScreen(labs);
   await openLab(other, "Plan");
   await button(other, "Build").click();
@@ -293,8 +293,8 @@ it("has custom types, which the user can delete once no node uses them", async (
 
 it("finds blueprints, and links them to other folders", async () => {
   const labs = await openLabs();
-  const { blueprint, place } = labs;
-  const [shop, blog] = [join(place.home, "code/shop"), join(place.home, "code/blog")];
+  const { blueprint, sandbox } = labs;
+  const [shop, blog] = [join(sandbox.home, "code/shop"), join(sandbox.home, "code/blog")];
   for (const [name, dir] of [
     ["Shop", shop],
     ["Blog", blog],
@@ -320,11 +320,11 @@ it("finds blueprints, and links them to other folders", async () => {
   const folder = page.getByTitle("Change linked folder");
   const field = page.getByRole("textbox", { name: "Linked folder" });
   await folder.click();
-  await field.fill(place.home);
+  await field.fill(sandbox.home);
   await page.keyboard.press("Escape");
   expect(await folder.textContent()).toBe(blog);
   await folder.click();
-  await field.fill(join(place.home, ".."));
+  await field.fill(join(sandbox.home, ".."));
   await button(page, "Browse").click();
   const dialog = page.getByRole("dialog", { name: "Select linked folder" });
   await dialog.waitFor();
@@ -332,16 +332,16 @@ it("finds blueprints, and links them to other folders", async () => {
   expect([await dialog.count(), await field.count()]).toEqual([0, 1]);
   await button(page, "Browse").click();
   await dialog.getByRole("button", { name: "home/" }).click();
-  await dialog.getByText(place.home, { exact: true }).waitFor();
+  await dialog.getByText(sandbox.home, { exact: true }).waitFor();
   await button(page, "Use this directory").click();
-  await expect.poll(() => folder.textContent()).toBe(place.home);
+  await expect.poll(() => folder.textContent()).toBe(sandbox.home);
   await folder.click();
   await field.fill("/none");
   await page.locator(".react-flow__pane").click({ position: { x: 300, y: 300 } });
   await page.getByText("Directory does not exist").waitFor();
-  await field.fill(place.dataDir);
+  await field.fill(sandbox.dataDir);
   await page.locator(".react-flow__pane").click({ position: { x: 300, y: 300 } });
-  await expect.poll(() => folder.textContent()).toBe(place.dataDir);
+  await expect.poll(() => folder.textContent()).toBe(sandbox.dataDir);
 });
 
 it("can be used by keyboard alone", async () => {

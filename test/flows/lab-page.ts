@@ -1,21 +1,21 @@
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { nodeOf } from "../../server/lab/blueprint.fixture.js";
-import { apiOf, makeRepo, openPage, openPlace, type PageOptions, startServer } from "../bench/index.js";
+import { apiOf, makeRepo, openPage, openSandbox, type PageOptions, startServer } from "../bench/index.js";
 
 export type Labs = Awaited<ReturnType<typeof openLabs>>;
 
 /** Starts a server, and offers its procedures to the test. */
 export async function openLabs({ forFile = false } = {}) {
-  const place = openPlace({ forFile });
-  const server = await startServer(place);
+  const sandbox = openSandbox({ forFile });
+  const server = await startServer(sandbox);
   const { url } = server;
   const api = apiOf({ url });
   const repoOf = (name: string) =>
-    makeRepo({ place, at: join(place.home, name), files: { "CLAUDE.md": "Be brief." } });
+    makeRepo({ sandbox, at: join(sandbox.home, name), files: { "CLAUDE.md": "Be brief." } });
 
   return {
-    ...{ place, server, url, api, blueprint: api.blueprint, repoOf },
+    ...{ sandbox, server, url, api, blueprint: api.blueprint, repoOf },
     /** Creates a Lab in its own repository, with the frontend "Web" and the database "Orders". */
     async addLab(name: string) {
       const repo = await repoOf(name.toLowerCase());

@@ -1,12 +1,12 @@
 import { readdir } from "node:fs/promises";
 import { join } from "node:path";
 import { describe, expect, it } from "vitest";
-import { agentLog, git, type Place, runProgram } from "../bench/index.js";
+import { agentLog, git, runProgram, type Sandbox } from "../bench/index.js";
 import { openSite, promptsOf, type SessionServer, type Site } from "./session-server.js";
 
 /** Starts a new card, and waits until its agent has carried out the orders. */
 async function workOn(site: Site, { api }: SessionServer, orders: string[]): Promise<string> {
-  const turnsOver = () => agentLog(site.place.agentDir).filter(({ event }) => event === "turn-end").length;
+  const turnsOver = () => agentLog(site.sandbox.agentDir).filter(({ event }) => event === "turn-end").length;
   const before = turnsOver();
   const cardId = await site.addCard({ prompt: orders.join("\n") });
   await api.session.start.mutate({ slug: "site", cardId });
@@ -14,14 +14,14 @@ async function workOn(site: Site, { api }: SessionServer, orders: string[]): Pro
   return cardId;
 }
 
-function lastOutput({ agentDir }: Place): unknown {
+function lastOutput({ agentDir }: Sandbox): unknown {
   return agentLog(agentDir).findLast(({ event }) => event === "command")?.output;
 }
 
 describe("Labs", () => {
   it("are synced to the repository for its agents, who can propose changes", async () => {
     const site = await openSite();
-    const { place, repo } = site;
+    const { sandbox, repo } = site;
     const server = await site.serve();
     const { blueprint } = server.api;
     const { id: blueprintId } = await blueprint.create.mutate({ name: "Shop", dir: repo });
@@ -39,10 +39,10 @@ describe("Labs", () => {
       "write: new.txt new",
       "run: git add --all && git commit -qm Mine && grep -c 'Node 20' .voxbury/blueprints/*.md",
     ]);
-    expect(promptsOf(place)[0]).toMatch(
+    expect(promptsOf(sandbox)[0]).toMatch(
       /^This repository has Labs \(architecture maps\)\. .*\nLab "Store": \.voxbury\/blueprints\/shop\.md .*\nLab "Shop": .*shop-2\.md /s,
     );
-    expect(lastOutput(place)).toBe(".voxbury/blueprints/shop-2.md:0\n.voxbury/blueprints/shop.md:1\n");
+    expect(lastOutput(sandbox)).toBe(".voxbury/blueprints/shop-2.md:0\n.voxbury/blueprints/shop.md:1\n");
     expect(await server.api.session.approve.mutate({ slug: "site", taskId })).toMatchObject({ ok: true });
     expect(await git(repo, "diff", "--name-only", "HEAD~")).toBe("new.txt");
     expect(await readdir(join(repo, ".voxbury/blueprints"))).toEqual(files);
@@ -51,7 +51,7 @@ describe("Labs", () => {
     await workOn(site, server, [`run: plenara blueprint propose --blueprint store ${changes}`]);
     const { proposals } = await blueprint.get.query({ blueprintId });
     const proposalId = proposals[0]?.id ?? "";
-    expect(lastOutput(place)).toBe(
+    expect(lastOutput(sandbox)).toBe(
       `Queued proposal ${proposalId} on blueprint ${blueprintId} — it waits in the Lab until the user accepts it.\n`,
     );
     const accepted = await blueprint.acceptProposal.mutate({ blueprintId, proposalId });
@@ -61,7 +61,7 @@ describe("Labs", () => {
 
     await blueprint.setWriteMode.mutate({ blueprintId, writeMode: "direct" });
     const propose = (...words: string[]) =>
-      runProgram(place, ["blueprint", "propose", "--blueprint", ...words], { cwd: repo });
+      runProgram(sandbox, ["blueprint", "propose", "--blueprint", ...words], { cwd: repo });
     expect(await propose("store", "--add", "api:Shop", "--remove", "gone")).toMatchObject({
       ...{ code: 0, stderr: "Skipped:\n  - Cannot remove gone: not on this board\n" },
       stdout:

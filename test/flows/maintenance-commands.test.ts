@@ -21,7 +21,7 @@ import {
   getProjectSessionsPath,
   getRemovedWorktreesPath,
 } from "../../server/store/paths.js";
-import { git, type Place, runProgram } from "../bench/index.js";
+import { git, runProgram, type Sandbox } from "../bench/index.js";
 import { openSite, type Site } from "./session-server.js";
 
 const sessionsOf = async (project: string) =>
@@ -36,8 +36,8 @@ async function addSession(site: Site, id: string, state: SessionState, folder = 
 
 const stored = (slug = "site") => readFileSync(getProjectSessionsPath(slug), "utf8");
 
-async function run(place: Place, ...words: string[]): Promise<string> {
-  const { code, stdout, stderr } = await runProgram(place, words);
+async function run(sandbox: Sandbox, ...words: string[]): Promise<string> {
+  const { code, stdout, stderr } = await runProgram(sandbox, words);
   expect({ code, stderr }).toEqual({ code: 0, stderr: "" });
   return stdout;
 }
@@ -45,7 +45,7 @@ async function run(place: Place, ...words: string[]): Promise<string> {
 describe("sessions", () => {
   it("closes only records whose work is over", async () => {
     const site = await openSite();
-    const { place } = site;
+    const { sandbox } = site;
     const [done, living, working, stray] = [
       await addSession(site, await site.addCard({ columnId: "done", title: "Fix\u001b[2J it" }), "review"),
       await addSession(site, await site.addCard({ columnId: "done" }), "running"),
@@ -53,7 +53,7 @@ describe("sessions", () => {
       await addSession(site, "aaaaa", "paused", join(site.repo, "gone")),
     ];
     const socket = tmuxSocket(living);
-    await createTmuxSession(socket, site.repo, "sleep", ["100"], place.env);
+    await createTmuxSession(socket, site.repo, "sleep", ["100"], sandbox.env);
     await (await sessionsOf("site")).setTmuxSocket(living, socket);
 
     const before = stored();
@@ -68,16 +68,16 @@ describe("sessions", () => {
       "",
       `4 session records: ${counts.join(", ")} — 2 can be closed without losing anything`,
     ].join("\n");
-    expect(await run(place, "sessions")).toBe(
+    expect(await run(sandbox, "sessions")).toBe(
       `${found}\nRe-run with --apply to close these. The transcripts are not touched.\n`,
     );
-    expect(await run(place, "sessions", "--all")).toContain(`  [active  ] site/${working}`);
+    expect(await run(sandbox, "sessions", "--all")).toContain(`  [active  ] site/${working}`);
     expect(stored()).toBe(before);
 
-    expect(await run(place, "sessions", "--apply")).toBe(`${found}\nClosed 2 session records.\n`);
+    expect(await run(sandbox, "sessions", "--apply")).toBe(`${found}\nClosed 2 session records.\n`);
     const states = await Promise.all([done, living, working, stray].map(site.record));
     expect(states.map((record) => record?.state)).toEqual(["completed", "running", "paused", "completed"]);
-    expect(await run(place, "sessions")).toMatch(
+    expect(await run(sandbox, "sessions")).toMatch(
       /^ {2}Nothing to show\.\n\n4 session records: 4 active — nothing/,
     );
   });
@@ -87,7 +87,7 @@ describe("sessions", () => {
     await addSession(site, "aaaaa", "paused");
     await updateJsonFile(getProjectMetaPath("site"), (meta) => ({ ...meta, cloudSynced: true }));
     const before = stored();
-    expect(await run(site.place, "sessions", "--all", "--apply")).toContain(
+    expect(await run(site.sandbox, "sessions", "--all", "--apply")).toContain(
       "  [unknown ] site/aaaaa\n             its board could not be read, so this cannot be judged\n",
     );
     expect(stored()).toBe(before);
@@ -97,7 +97,7 @@ describe("sessions", () => {
 describe("worktrees", () => {
   it("removes only those that nobody needs", async () => {
     const site = await openSite({ repos: ["api", "page"] });
-    const { place, repo } = site;
+    const { sandbox, repo } = site;
     const api = join(repo, "api");
     const { registry } = createServerContext(await loadConfig());
     await registry.add(api, "Api");
@@ -124,7 +124,7 @@ describe("worktrees", () => {
 
     /** Returns the worktrees, without the hidden file that identifies the disk. */
     const worktrees = () =>
-      readdirSync(place.worktreeDir)
+      readdirSync(sandbox.worktreeDir)
         .filter((name) => !name.startsWith("."))
         .sort();
 
@@ -134,7 +134,7 @@ describe("worktrees", () => {
       "  keep  runni  (session is running)",
       "  keep  start  (session is idle)",
     ];
-    const lines = async (...words: string[]) => (await run(place, "worktrees", ...words)).split("\n");
+    const lines = async (...words: string[]) => (await run(sandbox, "worktrees", ...words)).split("\n");
     const dry = await lines();
     expect(dry.slice(0, 6).sort()).toEqual([
       ...kept,
@@ -144,7 +144,7 @@ describe("worktrees", () => {
     expect(dry.slice(6)).toEqual(["", "Would remove 2 worktree(s); would keep 4. Re-run with --apply.", ""]);
     expect(worktrees()).toHaveLength(7);
 
-    const container = join(place.worktreeDir, "finished/aaaaa");
+    const container = join(sandbox.worktreeDir, "finished/aaaaa");
     mkdirSync(container, { recursive: true });
     await updateJsonFile(getRemovedWorktreesPath(), () => ({ [container]: { cardId: "aaaaa", kept: [] } }));
     const left = `  left  ${container}  (has files that only root can delete, as of a container)`;
@@ -164,13 +164,13 @@ describe("worktrees", () => {
   });
 
   it("lists the unmerged work in each one", async () => {
-    const { place, repo } = await openSite();
+    const { sandbox, repo } = await openSite();
     const nothing = "Nothing was removed. Reclaim merged ones with: plenara worktrees --apply\n";
-    rmSync(place.worktreeDir, { recursive: true });
-    expect(await run(place, "worktrees")).toBe(
+    rmSync(sandbox.worktreeDir, { recursive: true });
+    expect(await run(sandbox, "worktrees")).toBe(
       "\nWould remove 0 worktree(s); would keep 0. Re-run with --apply.\n",
     );
-    expect(await run(place, "worktrees", "--inspect")).toBe(
+    expect(await run(sandbox, "worktrees", "--inspect")).toBe(
       `\n0 carrying unmerged work, 0 already merged, 0 undetermined.\n${nothing}`,
     );
 
@@ -183,7 +183,7 @@ describe("worktrees", () => {
     await git(worked, "commit", "--quiet", "-m", "Add a");
     const sha = await git(worked, "rev-parse", "--short", "HEAD");
     const day = (await git(worked, "log", "-1", "--format=%cI")).slice(0, 10);
-    expect(await run(place, "worktrees", "--inspect")).toBe(
+    expect(await run(sandbox, "worktrees", "--inspect")).toBe(
       [
         ". aaaaa  plenara/aaaaa  work is already in main",
         `! bbbbb  plenara/bbbbb  1 file(s) not in main  from main  last ${day}`,
@@ -199,17 +199,17 @@ describe("worktrees", () => {
 
 describe("doctor", () => {
   it("reports missing tools, when they last worked, and how to install them", async () => {
-    const { place } = await openSite();
+    const { sandbox } = await openSite();
     const day = new Date().toISOString().slice(0, 10);
-    const first = await runProgram(place, ["doctor"], { timeoutMs: 40_000 });
+    const first = await runProgram(sandbox, ["doctor"], { timeoutMs: 40_000 });
     expect(first.stdout).toMatch(/^ {2}\[ok {2}\] /);
     expect(first.stdout).not.toContain("Was working on");
 
     // A `PATH` with hardly more than the runtime of this program.
-    const bare = join(place.home, "bare");
+    const bare = join(sandbox.home, "bare");
     mkdirSync(bare);
     symlinkSync(process.execPath, join(bare, "node"));
-    const { code, stdout, stderr } = await runProgram(place, ["doctor"], {
+    const { code, stdout, stderr } = await runProgram(sandbox, ["doctor"], {
       env: { PATH: bare },
       timeoutMs: 40_000,
     });

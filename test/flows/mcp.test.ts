@@ -7,24 +7,24 @@ import {
   makeRepo,
   openFennick,
   openMcpClient,
-  openPlace,
-  type Place,
+  openSandbox,
   readMessages,
   runProgram,
+  type Sandbox,
   startServer,
 } from "../bench/index.js";
 
 async function openBoardSite() {
-  const place = openPlace();
-  const repo = await makeRepo({ place, at: join(place.home, "shop") });
-  await runProgram(place, ["add", repo]);
-  const server = await startServer(place);
-  return { place, repo, server, openTools: () => boardTools(place, server.url) };
+  const sandbox = openSandbox();
+  const repo = await makeRepo({ sandbox, at: join(sandbox.home, "shop") });
+  await runProgram(sandbox, ["add", repo]);
+  const server = await startServer(sandbox);
+  return { sandbox, repo, server, openTools: () => boardTools(sandbox, server.url) };
 }
 
-function boardTools(place: Place, url: string, options: { program?: string } = {}) {
+function boardTools(sandbox: Sandbox, url: string, options: { program?: string } = {}) {
   const args = ["board-mcp", "--url", url, "--slug", "shop", "--session", "lead"];
-  return openMcpClient(place, args, options);
+  return openMcpClient(sandbox, args, options);
 }
 
 /** Returns the ids in "Created 2 cards in Backlog: <id> <title>, <id> <title>." */
@@ -72,7 +72,7 @@ describe("the board's tools", () => {
   });
 
   it("return the server's own error, and work again after the server was restarted", async () => {
-    const { place, server, openTools } = await openBoardSite();
+    const { sandbox, server, openTools } = await openBoardSite();
     const agent = await openTools();
     const card = { title: "A", prompt: "B", marrowbyIssueKey: "acme 7" };
     expect(await agent.callTool("board_create_cards", { cards: [card] })).toEqual({
@@ -89,15 +89,15 @@ describe("the board's tools", () => {
       text: `connect ECONNREFUSED 127.0.0.1:${server.port}. Plenara isn't running. Its cards are safe. Ask the user to start it.`,
       isError: true,
     });
-    await startServer(place, { port: server.port });
+    await startServer(sandbox, { port: server.port });
     expect(await agent.callTool("board_list_cards")).toEqual({ text: "[]", isError: false });
   });
 
   it("explain what an interrupted call may have done, and create no card twice if it is repeated", async () => {
-    const { place, server, openTools } = await openBoardSite();
+    const { sandbox, server, openTools } = await openBoardSite();
     const agent = await openTools();
     const cards = Array.from({ length: 12 }, (_, index) => ({ title: `Card ${index}`, prompt: "Do it" }));
-    const board = join(place.dataDir, "projects/shop/board.json");
+    const board = join(sandbox.dataDir, "projects/shop/board.json");
     const titles = (): string[] =>
       JSON.parse(readFileSync(board, "utf8")).cards.map(({ title }: { title: string }) => title);
     const making = agent.callTool("board_create_cards", { cards });
@@ -107,7 +107,7 @@ describe("the board's tools", () => {
       text: "socket hang up. The change may have been made anyway. Check with board_card_status before you try again.",
       isError: true,
     });
-    await startServer(place, { port: server.port });
+    await startServer(sandbox, { port: server.port });
     expect((await agent.callTool("board_create_cards", { cards })).text).toMatch(/^Created 12 cards/);
     expect(titles().sort()).toEqual(cards.map(({ title }) => title).sort());
   });
@@ -130,13 +130,13 @@ describe("the board's tools", () => {
   });
 
   it("keep working while a build replaces the program's files", async () => {
-    const { place, server } = await openBoardSite();
-    const dist = join(place.root, "dist");
+    const { sandbox, server } = await openBoardSite();
+    const dist = join(sandbox.root, "dist");
     const withoutPage = (path: string) => !path.endsWith("web-ui");
     cpSync(resolve("dist"), dist, { recursive: true, filter: withoutPage });
-    symlinkSync(resolve("node_modules"), join(place.root, "node_modules"));
-    writeFileSync(join(place.root, "package.json"), '{"name":"plenara","type":"module"}');
-    const agent = await boardTools(place, server.url, { program: join(dist, "cli.js") });
+    symlinkSync(resolve("node_modules"), join(sandbox.root, "node_modules"));
+    writeFileSync(join(sandbox.root, "package.json"), '{"name":"plenara","type":"module"}');
+    const agent = await boardTools(sandbox, server.url, { program: join(dist, "cli.js") });
     rmSync(dist, { recursive: true });
     expect((await agent.callTool("board_list_cards")).text).toBe("[]");
     expect((await agent.callTool("board_start_card", { cardId: "abcde" })).isError).toBe(true);
@@ -144,14 +144,14 @@ describe("the board's tools", () => {
   });
 
   it("keep standard output clean, and answer everything that was asked before the input ended", async () => {
-    const { place, server } = await openBoardSite();
+    const { sandbox, server } = await openBoardSite();
     // The start moves an old data directory, and logs that.
-    mkdirSync(join(place.home, ".orvello"));
-    writeFileSync(join(place.home, ".orvello/config.json"), "{");
+    mkdirSync(join(sandbox.home, ".orvello"));
+    writeFileSync(join(sandbox.home, ".orvello/config.json"), "{");
     const call = (id: number, name: string) =>
       `${JSON.stringify({ jsonrpc: "2.0", id, method: "tools/call", params: { name } })}\n`;
     const args = ["board-mcp", "--url", server.url, "--slug", "shop", "--session", "s"];
-    const { code, stdout, stderr } = await runProgram(place, args, {
+    const { code, stdout, stderr } = await runProgram(sandbox, args, {
       input: GREETING + call(1, "board_list_cards") + call(2, "board_add_note") + call(3, "board_what"),
       env: { PLENARA_DATA_DIR: undefined },
     });
@@ -171,17 +171,17 @@ describe("the board's tools", () => {
 });
 
 it("warns that a studio job may have started before the server stopped", async () => {
-  const place = openPlace();
+  const sandbox = openSandbox();
   const fennick = await openFennick();
   const studio = { studioBaseUrl: fennick.url, studioToken: fennick.token };
-  writeFileSync(join(place.dataDir, "config.json"), JSON.stringify(studio));
-  const server = await startServer(place);
-  const agent = await openMcpClient(place, [
+  writeFileSync(join(sandbox.dataDir, "config.json"), JSON.stringify(studio));
+  const server = await startServer(sandbox);
+  const agent = await openMcpClient(sandbox, [
     "studio-mcp",
     "--url",
     server.url,
     "--worktree",
-    await makeRepo({ place }),
+    await makeRepo({ sandbox }),
   ]);
   const order = () => agent.callTool("studio_generate", { cartridgeId: "image", out: "a.png" });
   fennick.replace("POST /api/jobs", { silent: true, isDone: true });
@@ -197,10 +197,10 @@ it("warns that a studio job may have started before the server stopped", async (
 
 describe("the marketing tools", () => {
   it("work without a server and with a damaged configuration", async () => {
-    const place = openPlace();
-    const config = join(place.dataDir, "config.json");
+    const sandbox = openSandbox();
+    const config = join(sandbox.dataDir, "config.json");
     writeFileSync(config, "{");
-    const agent = await openMcpClient(place, ["marketing-tools-mcp", "--whatever", "more"]);
+    const agent = await openMcpClient(sandbox, ["marketing-tools-mcp", "--whatever", "more"]);
     const { tools } = Object(await agent.request("tools/list"));
     expect(tools.map(({ name }: { name: string }) => name)).toEqual([
       "ads_budget_split",
@@ -241,18 +241,18 @@ describe("the marketing tools", () => {
 });
 
 it("explains why the tool servers for editors exit if there is no team cloud", async () => {
-  const place = openPlace();
+  const sandbox = openSandbox();
   const said = { code: 0, stdout: "" };
-  expect(await runProgram(place, ["docs-mcp"])).toEqual({
+  expect(await runProgram(sandbox, ["docs-mcp"])).toEqual({
     ...said,
     signal: null,
     stderr: "docs-mcp: cloud not configured; exiting.\n",
   });
-  expect(await runProgram(place, ["memory-mcp", "--slug", "shop"])).toMatchObject({
+  expect(await runProgram(sandbox, ["memory-mcp", "--slug", "shop"])).toMatchObject({
     ...said,
     stderr: "memory-mcp: cloud not configured; exiting.\n",
   });
-  const { stdout } = await runProgram(place, ["--help"]);
+  const { stdout } = await runProgram(sandbox, ["--help"]);
   expect(stdout).toMatch(/board-mcp/);
   expect(stdout).toMatch(/docs-mcp/);
   expect(stdout).not.toMatch(/memory-mcp|marketing-tools-mcp/);

@@ -10,11 +10,11 @@ import { openSite, startsOf } from "./session-server.js";
 
 it("gives a card's agent the team's memory, and syncs what it learnt even if the server crashes", async () => {
   const site = await openSite();
-  const { place } = site;
+  const { sandbox } = site;
   const cloud = await openTeamCloud();
   cloud.addProject("site");
   cloud.brain.put("site", "CLAUDE.md", "From the team.\n");
-  const path = join(place.dataDir, "config.json");
+  const path = join(sandbox.dataDir, "config.json");
   const section = { enabled: true, workersUrl: cloud.url, apiToken: cloud.token };
   writeFileSync(path, JSON.stringify({ ...JSON.parse(readFileSync(path, "utf8")), cloud: section }));
   await createServerContext(await loadConfig()).registry.updateMeta("site", { cloudSynced: true });
@@ -22,10 +22,10 @@ it("gives a card's agent the team's memory, and syncs what it learnt even if the
   const first = await site.serve();
   const card = { title: "Login", prompt: "reply: Fixed.", columnId: "backlog", baseRef: "main" } as const;
   const { id } = await first.api.board.createCard.mutate({ slug: "site", ...card, isolation: "worktree" });
-  const memory = join(place.worktreeDir, id, "CLAUDE.md");
+  const memory = join(sandbox.worktreeDir, id, "CLAUDE.md");
   await first.api.session.start.mutate({ slug: "site", cardId: id });
   expect(await readFile(memory, "utf8")).toBe("From the team.\n");
-  await expect.poll(() => startsOf(place).length, { timeout: 30_000 }).toBe(1);
+  await expect.poll(() => startsOf(sandbox).length, { timeout: 30_000 }).toBe(1);
 
   // The server is killed during a sync, but the cloud has stored the upload.
   await appendFile(memory, "Learnt.\n");
@@ -47,7 +47,7 @@ it("gives a card's agent the team's memory, and syncs what it learnt even if the
   }));
   const second = await site.serve();
   expect(await second.api.session.approve.mutate({ slug: "site", taskId: id })).toMatchObject({ ok: true });
-  expect(await isThere(join(place.worktreeDir, id))).toBe(false);
+  expect(await isThere(join(sandbox.worktreeDir, id))).toBe(false);
   expect(cloud.brain.files("site").get("CLAUDE.md")?.text).toBe("From the team.\nLearnt.\nLearnt later.\n");
-  expect(await isThere(join(place.home, ".plenara/conflicts", id))).toBe(false);
+  expect(await isThere(join(sandbox.home, ".plenara/conflicts", id))).toBe(false);
 });

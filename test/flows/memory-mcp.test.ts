@@ -1,21 +1,21 @@
 import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, it } from "vitest";
-import { openMcpClient, openPlace, openTeamCloud, runProgram } from "../bench/index.js";
+import { openMcpClient, openSandbox, openTeamCloud, runProgram } from "../bench/index.js";
 
 async function openMemory(options: string[] = []) {
-  const place = openPlace();
+  const sandbox = openSandbox();
   const cloud = await openTeamCloud();
-  await runProgram(place, ["list"]);
-  const path = join(place.dataDir, "config.json");
+  await runProgram(sandbox, ["list"]);
+  const path = join(sandbox.dataDir, "config.json");
   const section = { enabled: true, workersUrl: cloud.url, mcpTransport: "stdio", apiToken: cloud.token };
   const store = (more: object) => {
     const config = JSON.parse(readFileSync(path, "utf8"));
     writeFileSync(path, JSON.stringify({ ...config, cloud: { ...section, ...more } }));
   };
   store({});
-  const agent = await openMcpClient(place, ["memory-mcp", "--slug", "shop", ...options]);
-  return { place, cloud, agent, store };
+  const agent = await openMcpClient(sandbox, ["memory-mcp", "--slug", "shop", ...options]);
+  return { sandbox, cloud, agent, store };
 }
 
 it("lets an agent search and save memories, even after the token was replaced", async () => {
@@ -57,22 +57,22 @@ it("offers the scope tools only to agents that may use them", async () => {
 });
 
 it("gives an editor the memory of the project that owns its folder, and exits without one", async () => {
-  const { place, cloud } = await openMemory();
-  const folders = ["a/website", "b/website"].map((name) => join(place.home, name));
+  const { sandbox, cloud } = await openMemory();
+  const folders = ["a/website", "b/website"].map((name) => join(sandbox.home, name));
   for (const [index, name] of ["Website", "Bell website"].entries()) {
     mkdirSync(folders[index] ?? "", { recursive: true });
-    await runProgram(place, ["add", folders[index] ?? "", "--name", name]);
+    await runProgram(sandbox, ["add", folders[index] ?? "", "--name", name]);
   }
-  const bell = join(place.dataDir, "projects/bell-website/meta.json");
+  const bell = join(sandbox.dataDir, "projects/bell-website/meta.json");
   const meta = JSON.parse(readFileSync(bell, "utf8"));
   writeFileSync(bell, JSON.stringify({ ...meta, cloudSynced: true, cloudBrain: cloud.url }));
 
   const open = (folder = "") => ["memory-mcp", "--folder", folder, "--no-scope"];
   cloud.handle("GET /api/projects/*/memory/search", () => ({ json: { hits: [] } }));
-  const editor = await openMcpClient(place, open(folders[1]));
+  const editor = await openMcpClient(sandbox, open(folders[1]));
   await editor.callTool("search_memory", { query: "tax" });
   expect(cloud.requests.at(-1)?.path).toBe("/api/projects/bell-website/memory/search");
-  expect(await runProgram(place, open(folders[0]))).toMatchObject({
+  expect(await runProgram(sandbox, open(folders[0]))).toMatchObject({
     stdout: "",
     stderr: `memory-mcp: no project of the team owns ${folders[0]}; exiting.\n`,
   });

@@ -17,7 +17,7 @@ const form = (page: Page) => page.getByRole("dialog", { name: "New Task" });
 
 /** Starts the server, and opens the form on the project's board with its shortcut. */
 async function openForm(site: Site): Promise<{ page: Page; server: RunningServer }> {
-  const server = await startServer(site.place);
+  const server = await startServer(site.sandbox);
   const page = await openPage(server.url);
   await showForm(page);
   return { page, server };
@@ -70,15 +70,15 @@ describe("a new task", () => {
     await form(page).waitFor({ state: "hidden" });
 
     await page.getByRole("group", { name: "Fix the login, Running" }).waitFor();
-    await expect.poll(() => promptsOf(site.place).at(-1)).toContain(planModePrefix + prompt);
-    expect(startsOf(site.place)).toHaveLength(1);
+    await expect.poll(() => promptsOf(site.sandbox).at(-1)).toContain(planModePrefix + prompt);
+    expect(startsOf(site.sandbox)).toHaveLength(1);
     expect(await site.board.getCards()).toMatchObject([{ title: "Fix the login", columnId: "in-progress" }]);
-    releaseAgent(site.place.agentDir, "go");
+    releaseAgent(site.sandbox.agentDir, "go");
   });
 
   it("gets every typed letter, even if the browser asks about notifications", async () => {
     const site = await openSite();
-    const { url } = await startServer(site.place);
+    const { url } = await startServer(site.sandbox);
     const { page, screen } = await openShownBrowser(url);
     await showBoard(page);
     await page.waitForTimeout(1_000);
@@ -106,7 +106,7 @@ describe("a new task", () => {
       "Look\n  around",
     ]);
 
-    await startServer(site.place, { port: server.port });
+    await startServer(site.sandbox, { port: server.port });
     await create.click();
     await expect.poll(() => title.inputValue()).toBe("");
     expect(await prompt.inputValue()).toBe("");

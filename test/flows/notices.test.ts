@@ -43,8 +43,8 @@ it("shows each failure once, until the user tries again or it is resolved elsewh
   const uncompleted = page.getByText(/The base is being merged/);
   await uncompleted.waitFor();
   await cardOf(page, "Card 3").getByRole("button", { name: "Complete" }).click();
-  const unsent = page.getByRole("button", { name: "Fetch and send 'main' up" });
-  await unsent.waitFor();
+  const pushButton = page.getByRole("button", { name: "Fetch and send 'main' up" });
+  await pushButton.waitFor();
 
   const startedAt = later();
   sessions["1"] = { taskId: "1", state: "running", startedAt, updatedAt: startedAt };
@@ -54,9 +54,9 @@ it("shows each failure once, until the user tries again or it is resolved elsewh
     card.id === "2" ? listedCard("2", "done", { updatedAt: startedAt }) : card,
   );
   await uncompleted.waitFor({ state: "detached" });
-  expect(await unsent.count()).toBe(1);
+  expect(await pushButton.count()).toBe(1);
   isSentUp = true;
-  await unsent.waitFor({ state: "detached" });
+  await pushButton.waitFor({ state: "detached" });
 
   const unmerged = (id: string) => page.getByText(`Its work is on plenara/${id}.`);
   for (const id of ["4", "5"]) {
@@ -86,7 +86,7 @@ it("shows each failure once, until the user tries again or it is resolved elsewh
 it("shows the same notices for a move in Active Sessions as for one on the board", async () => {
   const state: BoardState = { cards: [listedCard("1", "review")], dependencies: [] };
   const now = new Date().toISOString();
-  const places = {
+  const names = {
     projectSlug: "a000000000000001",
     projectName: "Web site",
     taskId: "1",
@@ -94,7 +94,7 @@ it("shows the same notices for a move in Active Sessions as for one on the board
   };
   const session = {
     kind: "card",
-    ...places,
+    ...names,
     state: "paused",
     needsInput: false,
     startedAt: now,

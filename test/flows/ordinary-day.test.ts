@@ -7,7 +7,7 @@ import {
   endTmuxServers,
   git,
   makeRepo,
-  openPlace,
+  openSandbox,
   openTeamCloud,
   startServer,
   type TeamCloud,
@@ -60,23 +60,23 @@ async function startTask(page: Page, title: string, prompt: string): Promise<voi
 /** Opens a team member's computer. `told` collects the notices that its page shows. */
 async function openMachine(cloud: TeamCloud, apiToken: string) {
   cloud.tokens.add(apiToken);
-  const place = openPlace();
+  const sandbox = openSandbox();
   const settings = { cloud: { enabled: true, workersUrl: cloud.url, apiToken }, getStartedDismissed: true };
-  writeFileSync(join(place.dataDir, "config.json"), JSON.stringify(settings));
-  const server = await startServer(place);
+  writeFileSync(join(sandbox.dataDir, "config.json"), JSON.stringify(settings));
+  const server = await startServer(sandbox);
   const page = await openReadable("about:blank", { expectErrors: LOST_SERVER });
-  const told = await collectNotices(page.context());
+  const notices = await collectNotices(page.context());
   await page.goto(server.url);
-  return { place, server, page, told };
+  return { sandbox, server, page, notices };
 }
 
 it("shows and asks only what belongs to an ordinary day", async () => {
   const cloud = await openTeamCloud();
   cloud.handle("GET /api/whoami", ({ token }) => ({ json: { name: token } }));
   const [ann, ben] = await Promise.all([openMachine(cloud, "Ann"), openMachine(cloud, "Ben")]);
-  const { place, server, page } = ann;
+  const { sandbox, server, page } = ann;
   const files = { "CLAUDE.md": "Be brief.", "price.txt": "119" };
-  const shop = await makeRepo({ place, origin: true, at: join(place.home, "shop"), files });
+  const shop = await makeRepo({ sandbox, origin: true, at: join(sandbox.home, "shop"), files });
 
   await press(page, "+ Project");
   await page.getByRole("radio", { name: "A folder I already have" }).check();
@@ -84,8 +84,8 @@ it("shows and asks only what belongs to an ordinary day", async () => {
   await columnOf(page, "Backlog").waitFor();
 
   await startTask(page, "Raise the price", "write: price.txt 129\nask: In euros? | Yes | No\nreply: Raised.");
-  const bensShop = join(ben.place.home, "shop");
-  await git(ben.place.home, "clone", "--quiet", await git(shop, "remote", "get-url", "origin"), bensShop);
+  const bensShop = join(ben.sandbox.home, "shop");
+  await git(ben.sandbox.home, "clone", "--quiet", await git(shop, "remote", "get-url", "origin"), bensShop);
   await apiOf(ben.server).project.joinProject.mutate({ slug: "shop", localPath: bensShop });
   await cardOf(page, "Raise the price").filter({ hasText: "Needs input" }).click();
   const terminal = terminalText(page.getByRole("region", { name: "Terminal", exact: true }));
@@ -119,8 +119,8 @@ it("shows and asks only what belongs to an ordinary day", async () => {
   await colours.getByRole("button", { name: "Complete" }).waitFor();
   // The user switches the computer off, and on again in the morning.
   await server.kill();
-  endTmuxServers(place.root);
-  await startServer(place, { port: server.port });
+  endTmuxServers(sandbox.root);
+  await startServer(sandbox, { port: server.port });
   await page.reload();
   await openShop(page);
   await colours.click();
@@ -131,7 +131,8 @@ it("shows and asks only what belongs to an ordinary day", async () => {
   expect(await git(shop, "log", "--format=%s", "origin/main")).toContain("Look");
   await ben.page.getByText("Ann has begun this card").waitFor({ state: "detached" });
 
-  const others = () => [...ann.told, ...ben.told].filter((text) => !EXPECTED.some((one) => one.test(text)));
+  const others = () =>
+    [...ann.notices, ...ben.notices].filter((text) => !EXPECTED.some((one) => one.test(text)));
   expect(others()).toEqual([]);
   // This is no ordinary event, so it must be shown: a colleague has removed the project from the team.
   await ben.page.close();

@@ -3,13 +3,13 @@ import { createServer } from "node:http";
 import { join } from "node:path";
 import type { Frame, Page } from "playwright-core";
 import { beforeAll, beforeEach, describe, expect, it } from "vitest";
-import { filePlace, freePort, openPage } from "../bench/index.js";
+import { fileSandbox, freePort, openPage } from "../bench/index.js";
 import { type OpenServer, openHttpServer } from "./http-server.fixture.js";
 
 let server: OpenServer;
 let website: string;
 beforeAll(async () => {
-  const webUiDir = join(filePlace().root, "web-ui");
+  const webUiDir = join(fileSandbox().root, "web-ui");
   await mkdir(webUiDir);
   await writeFile(join(webUiDir, "index.html"), '<link rel="icon" href="data:,"><title>Plenara</title>');
   server = await openHttpServer({ webUiDir });
@@ -21,7 +21,7 @@ beforeAll(async () => {
     response.end('<link rel="icon" href="data:,"><h1>A website');
   });
   other.listen(port, "127.0.0.1");
-  filePlace().onClose(() => {
+  fileSandbox().onClose(() => {
     other.close();
     other.closeAllConnections();
   });
@@ -29,8 +29,8 @@ beforeAll(async () => {
 });
 
 /** Tries what a hostile script could do from a page or frame. */
-function attack(place: Page | Frame, port: number) {
-  return place.evaluate(async (target) => {
+function attack(page: Page | Frame, port: number) {
+  return page.evaluate(async (target) => {
     const url = `http://127.0.0.1:${target}`;
     const call = (init: RequestInit) =>
       fetch(`${url}/trpc/trust.list`, init).then(
@@ -88,7 +88,7 @@ it("refuses requests from a website, but opens from its links", async () => {
 
 describe("a design that an agent wrote", () => {
   beforeAll(async () => {
-    const folder = join(filePlace().worktreeDir, "abc123", "output");
+    const folder = join(fileSandbox().worktreeDir, "abc123", "output");
     await mkdir(folder, { recursive: true });
     await writeFile(
       join(folder, "index.html"),

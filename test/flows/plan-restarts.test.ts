@@ -4,7 +4,7 @@ import { SAMPLE_PLAN } from "../../server/cowork/marketing/plan.fixture.js";
 import { type Api, agentEvent, agentLog, isAlive, openFennick, steerAgent } from "../bench/index.js";
 import { openCowork } from "./cowork-page.js";
 
-const eventually = <T>(look: () => T) => expect.poll(look, { timeout: 30_000 });
+const eventually = <T>(read: () => T) => expect.poll(read, { timeout: 30_000 });
 const choices: PresentationChoices = { mood: "minimal", format: "deck", dynamism: "motion", depth: "pitch" };
 const intake = { businessName: "Acme", goals: "Grow", channels: ["social"] };
 
@@ -12,7 +12,7 @@ const itemOf = async (api: Api, id: string) =>
   (await api.coworker.listItems.query()).find((item) => item.id === id);
 
 it("can restart everything that an earlier server left unfinished", async () => {
-  const { place, cloud, serve } = await openCowork();
+  const { sandbox, cloud, serve } = await openCowork();
   const fennick = await openFennick();
   const config = { reviewBaseUrl: "https://review.test" };
   cloud.orgConnections = {
@@ -20,7 +20,7 @@ it("can restart everything that an earlier server left unfinished", async () => 
     connections: { cloudflare: { configured: true, config, secrets: {} } },
   };
   fennick.serveThrough(cloud);
-  steerAgent(place.agentDir, { printAnswers: [{ answer: SAMPLE_PLAN }] });
+  steerAgent(sandbox.agentDir, { printAnswers: [{ answer: SAMPLE_PLAN }] });
   const first = await serve();
   const { id: itemId } = await first.api.coworker.runMarketingPlan.mutate(intake);
   await eventually(async () => (await itemOf(first.api, itemId))?.status).toBe("ready");
@@ -28,17 +28,17 @@ it("can restart everything that an earlier server left unfinished", async () => 
   const { html } = await first.api.coworker.buildPresentation.mutate({ itemId, choices });
 
   // The server is stopped while it writes a plan, and the next one is killed while it makes pictures and films.
-  steerAgent(place.agentDir, { printAnswers: [{ orders: ["until: never"], answer: "" }] });
-  const written = agentLog(place.agentDir).length;
+  steerAgent(sandbox.agentDir, { printAnswers: [{ orders: ["until: never"], answer: "" }] });
+  const written = agentLog(sandbox.agentDir).length;
   const { id: cut } = await first.api.coworker.runMarketingPlan.mutate(intake);
   const { itemId: draft } = await first.api.coworker.saveProposalDraft.mutate({
     content: { overview: { promotion: "Half price" } },
   });
-  const { pid } = await agentEvent(place.agentDir, "order", ({ verb }) => verb === "until");
+  const { pid } = await agentEvent(sandbox.agentDir, "order", ({ verb }) => verb === "until");
   await first.stop();
   expect(isAlive(pid)).toBe(false);
   // Only counts runs that write, because the server also asks the agent program for its version and tools.
-  const writers = agentLog(place.agentDir)
+  const writers = agentLog(sandbox.agentDir)
     .slice(written)
     .filter(({ event, args }) => event === "start" && JSON.stringify(args).includes('"--print"'));
   expect(writers).toHaveLength(1);

@@ -11,7 +11,7 @@ import {
 import { openCowork } from "./cowork-page.js";
 import { serveFrame } from "./frame-page.js";
 
-const eventually = <T>(look: () => T) => expect.poll(look, { timeout: 30_000 });
+const eventually = <T>(read: () => T) => expect.poll(read, { timeout: 30_000 });
 const button = (page: Page, name: string | RegExp) => page.getByRole("button", { name, exact: true });
 const dialog = (page: Page, name: string) => page.getByRole("dialog", { name, exact: true });
 const deck = (page: Page) => page.getByTitle("Presentation preview");
@@ -85,10 +85,10 @@ const PLAN = {
 };
 
 it("creates a plan, its presentation and the client's page by keyboard", async () => {
-  const { place, own, cloud, serve } = await openPlans();
+  const { sandbox, own, cloud, serve } = await openPlans();
   const first = await serve();
   await first.api.project.add.mutate({ repoPath: own, name: "Shop" });
-  steerAgent(place.agentDir, { printAnswers: [{ answer: "Here comes your plan!", delayMs: 1_000 }] });
+  steerAgent(sandbox.agentDir, { printAnswers: [{ answer: "Here comes your plan!", delayMs: 1_000 }] });
   const page = await openApp(first.url);
   const { keyboard } = page;
   await button(page, "Marketing").press("Enter");
@@ -123,9 +123,9 @@ it("creates a plan, its presentation and the client's page by keyboard", async (
   }
   await tabTo(page, "Generate plan");
   await keyboard.press("Enter");
-  await agentEvent(place.agentDir, "print");
+  await agentEvent(sandbox.agentDir, "print");
   const odd = { ...PLAN, personas: "Anxious Anna", kpis: ["90 bookings"], timeline: 3, budget: 12_000 };
-  steerAgent(place.agentDir, { printAnswers: [{ answer: odd }] });
+  steerAgent(sandbox.agentDir, { printAnswers: [{ answer: odd }] });
 
   await page.getByRole("button", { name: /^A full calendar/ }).press("Enter");
   const plan = dialog(page, "A full calendar");
@@ -187,7 +187,7 @@ it("creates a plan, its presentation and the client's page by keyboard", async (
 });
 
 it("keeps a proposal after Escape and a reload, and polishes the latest text", async () => {
-  const { place, own, serve } = await openPlans();
+  const { sandbox, own, serve } = await openPlans();
   const server = await serve();
   await server.api.project.add.mutate({ repoPath: own, name: "Shop" });
   const page = await openApp(server.url);
@@ -210,7 +210,7 @@ it("keeps a proposal after Escape and a reload, and polishes the latest text", a
   await eventually(() => includes.inputValue()).toBe("$2,500 ad spend, 4 posts");
 
   const answer = { overviewNarrative: "Two smiles, one visit.", marketNarrative: "Nobody else does this." };
-  steerAgent(place.agentDir, { printAnswers: [{ match: "smile together", answer }] });
+  steerAgent(sandbox.agentDir, { printAnswers: [{ match: "smile together", answer }] });
   await page.getByLabel("Narrative (rough notes; AI will polish)").fill("smile together");
   await button(page, "Professionalize with AI").click();
   await button(page, "Open portal").click();
@@ -248,12 +248,12 @@ it("keeps a proposal after Escape and a reload, and polishes the latest text", a
 });
 
 it("reports changes that the client can't see yet, and asks before replacing another client's page", async () => {
-  const { place, own, cloud, serve } = await openPlans();
+  const { sandbox, own, cloud, serve } = await openPlans();
   const { api, url } = await serve();
   await api.project.add.mutate({ repoPath: own, name: "Shop" });
   const content = { client: "Acme", packages: [{ name: "Growth", price: "$1,400" }] };
   const { itemId } = await api.coworker.saveProposalDraft.mutate({ content });
-  steerAgent(place.agentDir, { printAnswers: [{ answer: {} }] });
+  steerAgent(sandbox.agentDir, { printAnswers: [{ answer: {} }] });
   await api.coworker.professionalizeProposal.mutate({ itemId });
   const page = await openApp(url);
   await page.getByRole("button", { name: /^Acme/ }).click();
@@ -284,10 +284,10 @@ it("reports changes that the client can't see yet, and asks before replacing ano
 });
 
 it("continues paid work after the dialog is closed, and offers to retry what failed", async () => {
-  const { place, own, fennick, serve } = await openPlans();
+  const { sandbox, own, fennick, serve } = await openPlans();
   const { api, url } = await serve();
   await api.project.add.mutate({ repoPath: own, name: "Shop" });
-  steerAgent(place.agentDir, { printAnswers: [{ answer: PLAN }] });
+  steerAgent(sandbox.agentDir, { printAnswers: [{ answer: PLAN }] });
   await api.coworker.runMarketingPlan.mutate({ businessName: "B", goals: "G", channels: ["seo"] });
   const page = await openApp(url);
   const open = () => page.getByRole("button", { name: /^A full calendar/ }).click();

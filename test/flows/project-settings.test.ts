@@ -16,12 +16,12 @@ async function openSettings(page: Page, tab: "Build" | "Context" | "Secrets"): P
 }
 
 async function start(cloud?: object) {
-  const { place, repo } = await openSite();
-  if (cloud) await writeFile(join(place.dataDir, "config.json"), JSON.stringify({ cloud }));
-  const { url } = await startServer(place);
-  const folder = join(place.dataDir, "projects/site");
+  const { sandbox, repo } = await openSite();
+  if (cloud) await writeFile(join(sandbox.dataDir, "config.json"), JSON.stringify({ cloud }));
+  const { url } = await startServer(sandbox);
+  const folder = join(sandbox.dataDir, "projects/site");
   const stored = async (file: string) => JSON.parse(await readFile(join(folder, file), "utf8"));
-  return { place, repo, url, folder, stored, page: await openBoard(url) };
+  return { sandbox, repo, url, folder, stored, page: await openBoard(url) };
 }
 
 it("stores a login, never shows its password again, and asks for it after renaming the login", async () => {
@@ -80,7 +80,7 @@ it("stores a login, never shows its password again, and asks for it after renami
 });
 
 it("keeps an incomplete row while others are saved, and asks before discarding it", async () => {
-  const { page, place, stored } = await start();
+  const { page, sandbox, stored } = await start();
   await openSettings(page, "Secrets");
   const targets = group(page, "SSH access (local only)");
   const add = targets.getByRole("button", { name: "+ Add SSH target" });
@@ -104,10 +104,10 @@ it("keeps an incomplete row while others are saved, and asks before discarding i
   await expect.poll(async () => (await stored("secrets.json").catch(() => ({}))).ssh).toEqual([target]);
   await targets.getByText("Unsaved changes").waitFor();
   expect(await row("half").getByRole("button", { name: "Test" }).isDisabled()).toBe(true);
-  answerTool(place, { tool: "ssh", exit: 255, stderr: "Permission denied (publickey)." });
+  answerTool(sandbox, { tool: "ssh", exit: 255, stderr: "Permission denied (publickey)." });
   await row("shop").getByRole("button", { name: "Test" }).click();
   await row("shop").getByText("Permission denied (publickey).").waitFor();
-  answerTool(place, { tool: "ssh", stdout: "ok\n" });
+  answerTool(sandbox, { tool: "ssh", stdout: "ok\n" });
   await row("shop").getByRole("button", { name: "Test" }).click();
   await row("shop").getByText("Connected — echo ok succeeded").waitFor();
 
@@ -123,10 +123,10 @@ it("keeps an incomplete row while others are saved, and asks before discarding i
   await expect
     .poll(async () => (await stored("secrets.json")).doppler)
     .toEqual({ project: "shop", config: "prd", serviceToken: "dp.st.1" });
-  answerTool(place, { tool: "doppler", stdout: JSON.stringify({ KEY: { computed: "1" } }) });
+  answerTool(sandbox, { tool: "doppler", stdout: JSON.stringify({ KEY: { computed: "1" } }) });
   await doppler.getByRole("button", { name: "Test" }).click();
   await doppler.getByText("1 env var(s) available.").waitFor();
-  expect(toolCalls(place, "doppler").at(-1)?.args).toContain("prd");
+  expect(toolCalls(sandbox, "doppler").at(-1)?.args).toContain("prd");
 
   await settings(page).getByRole("button", { name: "Build", exact: true }).click();
   await settings(page).getByRole("button", { name: "Secrets", exact: true }).click();

@@ -20,10 +20,10 @@ const PROMPTS: Record<Work, string> = {
   "not told yet": "reply: Late.",
 };
 
-const eventually = <T>(look: () => T) => expect.poll(look, { timeout: 60_000 });
+const eventually = <T>(read: () => T) => expect.poll(read, { timeout: 60_000 });
 
-function logOf({ place }: Site, cardId: string) {
-  const log = agentLog(place.agentDir);
+function logOf({ sandbox }: Site, cardId: string) {
+  const log = agentLog(sandbox.agentDir);
   const pids = log
     .filter(({ event, cwd, terminal }) => event === "start" && terminal && String(cwd).endsWith(cardId))
     .map(({ pid }) => pid);
@@ -110,11 +110,11 @@ describe("an agent", () => {
   ])("continues its conversation after a stop (%s)", async (work, rows) => {
     const site = await openSite();
     const server = await site.serve();
-    const steer = (settings: AgentSettings) => steerAgent(site.place.agentDir, settings);
+    const steer = (settings: AgentSettings) => steerAgent(site.sandbox.agentDir, settings);
     // Without the delay, the agents would finish before the test checks them.
     if (work === "at work") steer({ replyDelayMs: 600_000 });
     const cards: string[] = [];
-    for (const [stop, door, [told]] of rows) {
+    for (const [stop, door, [received]] of rows) {
       if (work === "not told yet") steer({ startDelayMs: 600_000 });
       const cardId = await begin(site, server, work);
       await stopIt(server, cardId, stop);
@@ -123,7 +123,7 @@ describe("an agent", () => {
       steer({ startDelayMs: 0 });
       await bringBack(server, cardId, door);
       const what = `${stop}, then ${door}`;
-      await eventually(() => [what, promptsSentTo(site, cardId).slice(before)]).toEqual([what, told]);
+      await eventually(() => [what, promptsSentTo(site, cardId).slice(before)]).toEqual([what, received]);
     }
     for (const [at, [stop, door, [, columnId, state]]] of rows.entries()) {
       const cardId = cards[at] ?? "";
@@ -151,7 +151,7 @@ describe("an agent", () => {
   it("continues by itself after a power cut, unless it had finished", async () => {
     const site = await openSite();
     // Without tmux, the agents end with the server.
-    hideTmux(site.place);
+    hideTmux(site.sandbox);
     const first = await site.serve();
     const working = await begin(site, first, "at work");
     const asked = await begin(site, first, "at work");
@@ -186,5 +186,5 @@ it("sends a changed prompt to the same conversation, or to a new one if the user
   await server.api.session.start.mutate({ slug, cardId, afresh: true });
   await eventually(() => promptsSentTo(site, cardId).slice(2)).toEqual(["reply: Blue."]);
   expect(conversationsOf(site, cardId).size).toBe(2);
-  await agentEvent(site.place.agentDir, "turn-end");
+  await agentEvent(site.sandbox.agentDir, "turn-end");
 });

@@ -30,7 +30,7 @@ async function openReview(): Promise<Review> {
   const site = await openSite();
   const cloud = await openTeamCloud();
   const config = { cloud: { enabled: true, workersUrl: cloud.url, apiToken: cloud.token } };
-  writeFileSync(join(site.place.dataDir, "config.json"), JSON.stringify(config));
+  writeFileSync(join(site.sandbox.dataDir, "config.json"), JSON.stringify(config));
   const designCardId = await site.addCard({ prompt: "reply: Made.", dangerouslySkipPermissions: true });
   const threadId = cloud.reviews.write(
     { project_slug: "site", design_card_id: designCardId, author_name: "Anna (team)", body: WORDS },
@@ -42,7 +42,7 @@ async function openReview(): Promise<Review> {
 /** Waits until the design's agent has finished. Its terminal stays open. */
 async function finishDesign({ site, server, designCardId }: Review): Promise<void> {
   await server.api.session.start.mutate({ slug: "site", cardId: designCardId });
-  await agentEvent(site.place.agentDir, "turn-end", undefined, { timeoutMs: 30_000 });
+  await agentEvent(site.sandbox.agentDir, "turn-end", undefined, { timeoutMs: 30_000 });
   await expect.poll(async () => (await site.record(designCardId))?.state, { timeout: 30_000 }).toBe("review");
 }
 
@@ -67,14 +67,14 @@ const apply = (review: Review) =>
 
 /** Returns the start arguments of each agent that got the client's text. */
 function readers({ site }: Review): unknown[] {
-  const pids = agentLog(site.place.agentDir)
+  const pids = agentLog(site.sandbox.agentDir)
     .filter(({ event, text }) => event === "prompt" && String(text).includes(REQUEST))
     .map(({ pid }) => pid);
-  return pids.map((pid) => startsOf(site.place).find((start) => start.pid === pid)?.args);
+  return pids.map((pid) => startsOf(site.sandbox).find((start) => start.pid === pid)?.args);
 }
 
 const hasReader = (review: Review) =>
-  agentEvent(review.site.place.agentDir, "prompt", ({ text }) => String(text).includes(REQUEST), {
+  agentEvent(review.site.sandbox.agentDir, "prompt", ({ text }) => String(text).includes(REQUEST), {
     timeoutMs: 30_000,
   });
 
@@ -143,8 +143,8 @@ it.each(ways)(
     expect(others).toEqual([]);
     expect(args).toEqual(expect.any(Array));
     expect(args).not.toContain(FLAG);
-    const [start] = startsOf(site.place).slice(-1);
-    await agentEvent(site.place.agentDir, "turn-end", (entry) => entry.pid === start?.pid, {
+    const [start] = startsOf(site.sandbox).slice(-1);
+    await agentEvent(site.sandbox.agentDir, "turn-end", (entry) => entry.pid === start?.pid, {
       timeoutMs: 30_000,
     });
     const cwd = String(start?.cwd);
@@ -171,14 +171,14 @@ it("doesn't disturb a working agent, and explains why", async () => {
   const { site, server, designCardId } = review;
   await site.board.updateCard(designCardId, { prompt: "until: go\nreply: Made." });
   await server.api.session.start.mutate({ slug: "site", cardId: designCardId });
-  await agentEvent(site.place.agentDir, "order");
+  await agentEvent(site.sandbox.agentDir, "order");
   await expect(apply(review)).rejects.toMatchObject({
     message: "This design's agent is at work. Wait until it has finished, or pause it.",
     data: { code: "PRECONDITION_FAILED" },
   });
-  releaseAgent(site.place.agentDir, "go");
-  await agentEvent(site.place.agentDir, "turn-end", ({ interrupted }) => !interrupted);
-  expect(startsOf(site.place)).toHaveLength(1);
+  releaseAgent(site.sandbox.agentDir, "go");
+  await agentEvent(site.sandbox.agentDir, "turn-end", ({ interrupted }) => !interrupted);
+  expect(startsOf(site.sandbox)).toHaveLength(1);
   expect(await site.card(designCardId)).toMatchObject({ dangerouslySkipPermissions: true });
 });
 
@@ -194,15 +194,15 @@ it.each<[string, (review: Review) => () => Promise<unknown>]>([
   [
     "when the old agent has gone",
     ({ site }) => {
-      const ends = () => agentLog(site.place.agentDir).filter(({ event }) => /^(signal|exit)$/.test(event));
+      const ends = () => agentLog(site.sandbox.agentDir).filter(({ event }) => /^(signal|exit)$/.test(event));
       return () => expect.poll(ends, { timeout: 30_000, interval: 5 }).not.toEqual([]);
     },
   ],
   [
     "before the words were typed",
     ({ site }) => {
-      steerAgent(site.place.agentDir, { startDelayMs: 3_000 });
-      return () => expect.poll(() => startsOf(site.place), { timeout: 30_000 }).toHaveLength(2);
+      steerAgent(site.sandbox.agentDir, { startDelayMs: 3_000 });
+      return () => expect.poll(() => startsOf(site.sandbox), { timeout: 30_000 }).toHaveLength(2);
     },
   ],
 ])(
@@ -222,7 +222,7 @@ it.each<[string, (review: Review) => () => Promise<unknown>]>([
       return session?.alive || session?.state === "paused";
     };
     await expect.poll(isFound, { timeout: 30_000 }).toBe(true);
-    if (startsOf(review.site.place).length > 1) await hasReader(review);
+    if (startsOf(review.site.sandbox).length > 1) await hasReader(review);
     for (const args of readers(review)) expect(args).not.toContain(FLAG);
   },
 );

@@ -5,7 +5,7 @@ import type { AppRouter } from "../../server/api/app-router.js";
 import {
   makeRepo,
   openPage,
-  openPlace,
+  openSandbox,
   openTeamCloud,
   type PageOptions,
   runProgram,
@@ -14,20 +14,20 @@ import {
 } from "../bench/index.js";
 
 const button = (page: Page, name: string | RegExp) => page.getByRole("button", { name, exact: true });
-const eventually = <T>(look: () => T) => expect.poll(look, { timeout: 30_000 });
+const eventually = <T>(read: () => T) => expect.poll(read, { timeout: 30_000 });
 
 async function openReviews({ hasLinks = true, hasCloud = true } = {}) {
-  const place = openPlace();
+  const sandbox = openSandbox();
   const cloud = await openTeamCloud();
   const cloudflare = { configured: true, config: { reviewBaseUrl: "https://review.test" }, secrets: {} };
   cloud.orgConnections = { upstream: "live", connections: hasLinks ? { cloudflare } : {} };
   if (hasCloud) {
     const settings = { enabled: true, workersUrl: cloud.url, apiToken: cloud.token };
-    await runProgram(place, ["config", "set", "cloud", JSON.stringify(settings)]);
+    await runProgram(sandbox, ["config", "set", "cloud", JSON.stringify(settings)]);
   }
-  const { url } = await startServer(place);
+  const { url } = await startServer(sandbox);
   const api = createTRPCClient<AppRouter>({ links: [httpLink({ url: `${url}/trpc` })] });
-  return { place, cloud, url, api };
+  return { sandbox, cloud, url, api };
 }
 
 async function openTab(url: string, options: PageOptions = {}): Promise<Page> {
@@ -51,8 +51,8 @@ const statusOf = (cloud: TeamCloud, id: string) =>
   cloud.reviews.comments.find((row) => row.id === id)?.status;
 
 it("creates only one card for a request, and closes both together", async () => {
-  const { place, cloud, url, api } = await openReviews();
-  await runProgram(place, ["add", await makeRepo({ place }), "-n", "Shop"]);
+  const { sandbox, cloud, url, api } = await openReviews();
+  await runProgram(sandbox, ["add", await makeRepo({ sandbox }), "-n", "Shop"]);
   const id = write(cloud, "Use this logo", { loc_element_text: "Our bread" });
   const page = await openTab(url);
   await button(page, "Reviews 1").waitFor();

@@ -9,10 +9,10 @@ import {
   makeRepo,
   newCloudScope,
   openPage,
-  openPlace,
+  openSandbox,
   openTeamCloud,
-  type Place,
   runProgram,
+  type Sandbox,
   savedScope,
   startServer,
   steerAgent,
@@ -38,14 +38,14 @@ const found = {
 };
 const contract = makePdf(["1 Build", "", "2.0 Shop\n2.1 Basket\n2.2 Blog"]);
 
-async function open(): Promise<{ place: Place; page: Page; scope: CloudScope; cloud: TeamCloud }> {
-  const place = openPlace();
+async function open(): Promise<{ sandbox: Sandbox; page: Page; scope: CloudScope; cloud: TeamCloud }> {
+  const sandbox = openSandbox();
   const cloud = await openTeamCloud();
-  const repo = await makeRepo({ place, at: `${place.home}/shop`, files });
+  const repo = await makeRepo({ sandbox, at: `${sandbox.home}/shop`, files });
   const settings = { enabled: true, workersUrl: cloud.url, apiToken: cloud.token };
-  await runProgram(place, ["config", "set", "cloud", JSON.stringify(settings)]);
-  await runProgram(place, ["add", repo]);
-  const metaPath = `${place.dataDir}/projects/shop/meta.json`;
+  await runProgram(sandbox, ["config", "set", "cloud", JSON.stringify(settings)]);
+  await runProgram(sandbox, ["add", repo]);
+  const metaPath = `${sandbox.dataDir}/projects/shop/meta.json`;
   writeFileSync(
     metaPath,
     JSON.stringify({ ...JSON.parse(readFileSync(metaPath, "utf8")), cloudSynced: true }),
@@ -53,10 +53,10 @@ async function open(): Promise<{ place: Place; page: Page; scope: CloudScope; cl
   cloud.addProject("shop");
   const scope = newCloudScope();
   cloud.scopes.set("shop", scope);
-  const { url } = await startServer(place);
+  const { url } = await startServer(sandbox);
   const page = await openPage(url);
   await openShop(page);
-  return { place, page, scope, cloud };
+  return { sandbox, page, scope, cloud };
 }
 
 async function openShop(page: Page): Promise<void> {
@@ -76,8 +76,8 @@ const openScope = (page: Page) => button(page, "Scope").click();
 const title = (page: Page, name: string) => page.getByRole("textbox", { name: `Title of ${name}` });
 
 it("turns a contract into the scope while the user does something else", async () => {
-  const { place, page, scope, cloud } = await open();
-  steerAgent(place.agentDir, { printAnswers: [{ delayMs: 1_000, answer: JSON.stringify(found) }] });
+  const { sandbox, page, scope, cloud } = await open();
+  steerAgent(sandbox.agentDir, { printAnswers: [{ delayMs: 1_000, answer: JSON.stringify(found) }] });
   await openScope(page);
   await page.locator("input[type=file]").setInputFiles({ name: "sow.pdf", mimeType: "", buffer: contract });
   await page.getByLabel("Project start").fill("2026-03-02");

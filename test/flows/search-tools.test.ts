@@ -26,7 +26,7 @@ async function openChip(page: Page, category: string | null, name: RegExp): Prom
 }
 
 it("repairs a map of redirects by keyboard, keeps it after Escape, and continues after a reload", async () => {
-  const { place, own, cloud, serve } = await openCowork();
+  const { sandbox, own, cloud, serve } = await openCowork();
   const site = await openClientSite({
     "/": "Home",
     "/new/": "Page",
@@ -40,7 +40,7 @@ it("repairs a map of redirects by keyboard, keeps it after Escape, and continues
   cloud.registry.chips.push(chip("redirects", "Redirects"), chip("classify-pages", "Rewrite or reindex"));
   const server = await serve();
   await server.api.project.add.mutate({ repoPath: own, name: "Shop" });
-  const file = join(place.home, "export.csv");
+  const file = join(sandbox.home, "export.csv");
   writeFileSync(file, EXPORT);
 
   const page = await openPage(server.url);

@@ -11,10 +11,10 @@ import {
   agentLog,
   apiOf,
   makeRepo,
-  openPlace,
-  type Place,
-  type PlaceOptions,
+  openSandbox,
   type RunningServer,
+  type Sandbox,
+  type SandboxOptions,
   startServer,
 } from "../bench/index.js";
 
@@ -25,7 +25,7 @@ export interface SessionServer {
 }
 
 export interface Site {
-  place: Place;
+  sandbox: Sandbox;
   /** The project's folder. */
   repo: string;
   addCard(input?: Partial<CardInput>): Promise<string>;
@@ -35,17 +35,17 @@ export interface Site {
   serve(): Promise<SessionServer>;
 }
 
-/** Opens a project "site" in its own place. Its repository has a remote. */
-export async function openSite(options: PlaceOptions & { repos?: readonly string[] } = {}): Promise<Site> {
-  const place = openPlace({ ...options, apply: true });
-  const repo = await makeSiteRepo(place, options.repos);
+/** Opens a project "site" in its own sandbox. Its repository has a remote. */
+export async function openSite(options: SandboxOptions & { repos?: readonly string[] } = {}): Promise<Site> {
+  const sandbox = openSandbox({ ...options, apply: true });
+  const repo = await makeSiteRepo(sandbox, options.repos);
   const stores = createServerContext(await loadConfig());
   await stores.registry.add(repo, "Site");
   await stores.registry.updateMeta("site", { pushOnComplete: true });
   const board = await stores.getBoardManager("site");
   const sessions = await stores.getSessionManager("site");
   return {
-    place,
+    sandbox,
     repo,
     async addCard(input = {}) {
       const { id } = await board.createCard({
@@ -63,7 +63,7 @@ export async function openSite(options: PlaceOptions & { repos?: readonly string
     card: (id) => board.getCard(id),
     record: (id) => sessions.get(id),
     async serve() {
-      const server = await startServer(place);
+      const server = await startServer(sandbox);
       return {
         api: apiOf(server),
         crash: server.kill,
@@ -72,16 +72,16 @@ export async function openSite(options: PlaceOptions & { repos?: readonly string
   };
 }
 
-async function makeSiteRepo(place: Place, repos?: readonly string[]): Promise<string> {
-  if (!repos) return makeRepo({ place, origin: true });
-  const folder = `${place.home}/site`;
-  for (const name of repos) await makeRepo({ place, origin: true, at: `${folder}/${name}` });
+async function makeSiteRepo(sandbox: Sandbox, repos?: readonly string[]): Promise<string> {
+  if (!repos) return makeRepo({ sandbox, origin: true });
+  const folder = `${sandbox.home}/site`;
+  for (const name of repos) await makeRepo({ sandbox, origin: true, at: `${folder}/${name}` });
   return folder;
 }
 
 /** Returns the prompts that agents have received, in order. */
-export function promptsOf(place: Place): unknown[] {
-  return agentLog(place.agentDir)
+export function promptsOf(sandbox: Sandbox): unknown[] {
+  return agentLog(sandbox.agentDir)
     .filter(({ event }) => event === "prompt")
     .map(({ text }) => text);
 }
@@ -90,13 +90,13 @@ export function promptsOf(place: Place): unknown[] {
  * Returns the starts of agents in terminals. Leaves out those in which the server only asks the agent program
  * something.
  */
-export function startsOf(place: Place) {
-  return agentLog(place.agentDir).filter(({ event, terminal }) => event === "start" && terminal === true);
+export function startsOf(sandbox: Sandbox) {
+  return agentLog(sandbox.agentDir).filter(({ event, terminal }) => event === "start" && terminal === true);
 }
 
 /** Replaces tmux with a program that fails, because many machines have none. */
-export function hideTmux(place: Place): void {
-  const path = join(place.binDir, "tmux");
+export function hideTmux(sandbox: Sandbox): void {
+  const path = join(sandbox.binDir, "tmux");
   writeFileSync(path, "#!/bin/sh\nexit 127\n");
   chmodSync(path, 0o755);
 }

@@ -11,10 +11,10 @@ import { hideTmux, openSite, promptsOf, type Site, startsOf, waitForColumn } fro
 const count = (text: string, part: string) => text.split(part).length - 1;
 
 /** Returns everything that was typed into the terminals of agents. */
-const typed = (site: Site) => bytesReceived(site.place.agentDir).toString();
+const typed = (site: Site) => bytesReceived(site.sandbox.agentDir).toString();
 
 /** Waits longer than usual, because most changes involve several processes, and the machine may be busy. */
-const eventually = <T>(look: () => T) => expect.poll(look, { timeout: 30_000 });
+const eventually = <T>(read: () => T) => expect.poll(read, { timeout: 30_000 });
 
 const isInTmux = async (cardId: string) =>
   (await runProcess("tmux", ["-L", tmuxSocket(cardId), "has-session", "-t", "main"])).code === 0;
@@ -27,7 +27,7 @@ describe("starting a card", () => {
     ["in another language", { env: { LANG: "C.UTF-8", LANGUAGE: "de" }, tmux: true }],
   ])("works %s", async (_, { env, tmux }) => {
     const site = await openSite({ env });
-    if (!tmux) hideTmux(site.place);
+    if (!tmux) hideTmux(site.sandbox);
     const prompt = "Add the file.\n\nwrite: a.txt hello\nuntil: go\ncommit: Add a\nreply: Added.";
     const id = await site.addCard({ prompt });
     const { api } = await site.serve();
@@ -35,8 +35,8 @@ describe("starting a card", () => {
     await api.session.start.mutate({ slug: "site", cardId: id });
     expect(await site.card(id)).toMatchObject({ columnId: "in-progress" });
     expect(await site.record(id)).toMatchObject({ state: "running", pid: expect.any(Number) });
-    await agentEvent(site.place.agentDir, "order", ({ verb }) => verb === "until");
-    expect(promptsOf(site.place)).toEqual([prompt]);
+    await agentEvent(site.sandbox.agentDir, "order", ({ verb }) => verb === "until");
+    expect(promptsOf(site.sandbox)).toEqual([prompt]);
     // There is one paste, and one Enter after it.
     expect(count(typed(site), "\x1b[200~")).toBe(1);
     expect(count(typed(site).split("\x1b[201~")[1] ?? "", "\r")).toBe(1);
@@ -45,13 +45,13 @@ describe("starting a card", () => {
     await eventually(() => api.session.isWorking.query({ taskId: id })).toBe("works");
     expect(await isInTmux(id)).toBe(tmux);
 
-    const worktree = join(site.place.worktreeDir, id);
-    expect(startsOf(site.place)).toMatchObject([{ cwd: worktree }]);
+    const worktree = join(site.sandbox.worktreeDir, id);
+    expect(startsOf(site.sandbox)).toMatchObject([{ cwd: worktree }]);
     expect(await git(worktree, "branch", "--show-current")).toBe(`plenara/${id}`);
     const list = await api.session.list.query({ slug: "site" });
     expect(list[id]).toMatchObject({ alive: true, needsInput: false, memoryFault: null });
 
-    releaseAgent(site.place.agentDir, "go");
+    releaseAgent(site.sandbox.agentDir, "go");
     await waitForColumn(site, id, "review");
     await eventually(() => site.record(id)).toMatchObject({ state: "review" });
     expect(await git(worktree, "status", "--porcelain")).toBe("");
@@ -67,7 +67,7 @@ describe("starting a card", () => {
     const { api } = await site.serve();
     await api.session.start.mutate({ slug: "site", cardId: id });
     await waitForColumn(site, id, "review");
-    const folder = join(site.place.worktreeDir, id);
+    const folder = join(site.sandbox.worktreeDir, id);
     expect(await readFile(join(folder, "CLAUDE.md"), "utf8")).toBe("Be brief.");
     for (const repo of ["api", "page"]) {
       expect(await git(join(folder, repo), "log", "--format=%s", "main..HEAD")).toBe("Both");
@@ -79,7 +79,7 @@ describe("starting a card", () => {
 
   it("works with another agent program, which doesn't report its turns", async () => {
     const site = await openSite();
-    const { agentDir } = site.place;
+    const { agentDir } = site.sandbox;
     steerAgent(agentDir, { arrow: "❯" }, "cursor-agent");
     const id = await site.addCard({ agent: "cursor", model: "gpt-5", effort: "max", prompt: "One\ntwo" });
     const { api } = await site.serve();
@@ -106,12 +106,12 @@ describe("starting a card", () => {
     const { api } = await site.serve();
     const start = () => api.session.start.mutate({ slug: "site", cardId: id });
     await Promise.all([start(), start()]);
-    await agentEvent(site.place.agentDir, "turn");
+    await agentEvent(site.sandbox.agentDir, "turn");
     await start();
-    releaseAgent(site.place.agentDir, "go");
+    releaseAgent(site.sandbox.agentDir, "go");
     await waitForColumn(site, id, "review");
-    expect(startsOf(site.place)).toHaveLength(1);
-    expect(promptsOf(site.place)).toEqual(["until: go"]);
+    expect(startsOf(site.sandbox)).toHaveLength(1);
+    expect(promptsOf(site.sandbox)).toEqual(["until: go"]);
   });
 
   it("is refused before the folder is allowed, and creates nothing", async () => {
@@ -128,7 +128,7 @@ describe("starting a card", () => {
     expect(await site.card(id)).toMatchObject({ columnId: "backlog" });
     expect(await site.record(id)).toBeNull();
     expect(await git(site.repo, "branch", "--list", "plenara/*")).toBe("");
-    expect(existsSync(join(site.place.worktreeDir, id))).toBe(false);
+    expect(existsSync(join(site.sandbox.worktreeDir, id))).toBe(false);
   });
 });
 
@@ -138,34 +138,34 @@ describe("after a crash of the server", () => {
     const id = await site.addCard({ prompt: "until: go\nreply: Back again.\nuntil: end" });
     const first = await site.serve();
     await first.api.session.start.mutate({ slug: "site", cardId: id });
-    await agentEvent(site.place.agentDir, "turn");
+    await agentEvent(site.sandbox.agentDir, "turn");
     await first.crash();
 
     const { api } = await site.serve();
-    releaseAgent(site.place.agentDir, "go");
+    releaseAgent(site.sandbox.agentDir, "go");
     await eventually(async () => (await api.session.terminalBuffer.query({ taskId: id })).data).toContain(
       "Back again.",
     );
     // Starting the card uses the running agent as well.
     await api.session.start.mutate({ slug: "site", cardId: id });
-    releaseAgent(site.place.agentDir, "end");
+    releaseAgent(site.sandbox.agentDir, "end");
     await waitForColumn(site, id, "review");
-    expect(startsOf(site.place)).toHaveLength(1);
-    expect(promptsOf(site.place)).toHaveLength(1);
+    expect(startsOf(site.sandbox)).toHaveLength(1);
+    expect(promptsOf(site.sandbox)).toHaveLength(1);
   });
 
   it("an agent gets the prompts that it hasn't received yet, each only once", async () => {
     const site = await openSite();
     const id = await site.addCard({ preCommands: ["/review"], prompt: "reply: Fixed." });
     const first = await site.serve();
-    steerAgent(site.place.agentDir, { startDelayMs: 1_500 });
+    steerAgent(site.sandbox.agentDir, { startDelayMs: 1_500 });
     await first.api.session.start.mutate({ slug: "site", cardId: id });
     await first.crash();
     const second = await site.serve();
     await eventually(async () => (await site.record(id))?.pendingPrompt).toHaveLength(1);
     await second.crash();
     await site.serve();
-    await eventually(() => promptsOf(site.place)).toEqual(["/review", "reply: Fixed."]);
+    await eventually(() => promptsOf(site.sandbox)).toEqual(["/review", "reply: Fixed."]);
     await eventually(async () => (await site.record(id))?.pendingPrompt).toBeUndefined();
   });
 });
@@ -174,23 +174,23 @@ describe("after a power cut", () => {
   it.each([
     ["an agent in the middle of its task is told to go on", true],
     ["one that was told nothing yet gets its task", false],
-  ])("%s", async (_, hasBegun) => {
+  ])("%s", async (_, hasStarted) => {
     const site = await openSite();
     // Without tmux, the agents end with the server.
-    hideTmux(site.place);
+    hideTmux(site.sandbox);
     const prompt = "until: go\nreply: Fixed.";
     const id = await site.addCard({ prompt, autoComplete: true });
     const first = await site.serve();
-    if (!hasBegun) steerAgent(site.place.agentDir, { startDelayMs: 3_000 });
+    if (!hasStarted) steerAgent(site.sandbox.agentDir, { startDelayMs: 3_000 });
     await first.api.session.start.mutate({ slug: "site", cardId: id });
-    if (hasBegun) await agentEvent(site.place.agentDir, "order");
+    if (hasStarted) await agentEvent(site.sandbox.agentDir, "order");
     await first.crash();
 
     await site.serve();
-    const told = hasBegun ? [prompt, "Continue with the task."] : [prompt];
-    await eventually(() => promptsOf(site.place)).toEqual(told);
-    if (!hasBegun) expect(await site.card(id)).toMatchObject({ columnId: "in-progress" });
-    releaseAgent(site.place.agentDir, "go");
+    const received = hasStarted ? [prompt, "Continue with the task."] : [prompt];
+    await eventually(() => promptsOf(site.sandbox)).toEqual(received);
+    if (!hasStarted) expect(await site.card(id)).toMatchObject({ columnId: "in-progress" });
+    releaseAgent(site.sandbox.agentDir, "go");
     await waitForColumn(site, id, "done");
   });
 });
@@ -201,7 +201,7 @@ describe("an agent that ended", () => {
     ["without tmux", false],
   ])("is marked as failed with its exit code, %s", async (_, tmux) => {
     const site = await openSite();
-    if (!tmux) hideTmux(site.place);
+    if (!tmux) hideTmux(site.sandbox);
     const id = await site.addCard({ prompt: "exit: 3" });
     const { api } = await site.serve();
     await api.session.start.mutate({ slug: "site", cardId: id });
@@ -218,28 +218,28 @@ describe("an agent that ended", () => {
     const { api } = await site.serve();
     const resume = (feedback?: string) => api.session.resume.mutate({ slug: "site", taskId: id, feedback });
     await expect(resume()).rejects.toMatchObject({ data: { cause: { type: "NO_LOCAL_TRANSCRIPT" } } });
-    expect(existsSync(join(site.place.worktreeDir, id))).toBe(false);
+    expect(existsSync(join(site.sandbox.worktreeDir, id))).toBe(false);
 
     await api.session.start.mutate({ slug: "site", cardId: id });
     await eventually(() => site.record(id)).toMatchObject({ state: "paused", exitCode: 0 });
-    const worktree = join(site.place.worktreeDir, id);
+    const worktree = join(site.sandbox.worktreeDir, id);
     await rm(worktree, { recursive: true });
     const { claudeSessionId } = (await site.record(id)) ?? {};
-    steerAgent(site.place.agentDir, { resumeDelayMs: 2_500, newIdAtResume: true });
+    steerAgent(site.sandbox.agentDir, { resumeDelayMs: 2_500, newIdAtResume: true });
     expect(await resume("Now\nread: a.txt")).toMatchObject({ state: "running" });
-    await eventually(() => promptsOf(site.place).slice(1)).toEqual(["Now\nread: a.txt"]);
+    await eventually(() => promptsOf(site.sandbox).slice(1)).toEqual(["Now\nread: a.txt"]);
     await eventually(async () => (await site.record(id))?.state).toBe("paused");
 
     // The agent has continued the conversation in another file, so the next resume must use that file.
     expect((await site.record(id))?.claudeSessionId).not.toBe(claudeSessionId);
-    const [, again] = startsOf(site.place);
+    const [, again] = startsOf(site.sandbox);
     expect(again).toMatchObject({
       cwd: worktree,
       args: expect.arrayContaining(["--resume", claudeSessionId]),
     });
     // Resuming a running agent only tells it to continue.
     await resume("  ");
-    await eventually(() => promptsOf(site.place).at(-1)).toBe("Continue with the task.");
+    await eventually(() => promptsOf(site.sandbox).at(-1)).toBe("Continue with the task.");
     await api.session.stop.mutate({ slug: "site", taskId: id });
     expect(await site.record(id)).toMatchObject({ state: "paused" });
     expect(await isInTmux(id)).toBe(false);
@@ -250,12 +250,12 @@ describe("an agent that ended", () => {
     ["was in the middle", "until: never", "order", ["Continue with the task."]],
   ])(
     "gets only the prompts that it needs if it %s when an earlier version paused it",
-    async (_, prompt, event, told) => {
+    async (_, prompt, event, received) => {
       const site = await openSite();
       const id = await site.addCard({ prompt, autoReview: false });
       const { api } = await site.serve();
       await api.session.start.mutate({ slug: "site", cardId: id });
-      await agentEvent(site.place.agentDir, event);
+      await agentEvent(site.sandbox.agentDir, event);
       await api.session.stop.mutate({ slug: "site", taskId: id });
       const path = getProjectSessionsPath("site");
       const records = JSON.parse(await readFile(path, "utf8"));
@@ -264,7 +264,7 @@ describe("an agent that ended", () => {
       await writeFile(path, JSON.stringify(records));
       await api.session.resume.mutate({ slug: "site", taskId: id });
       const { pendingPrompt = [] } = (await site.record(id)) ?? {};
-      expect([...new Set([...promptsOf(site.place).slice(1), ...pendingPrompt])]).toEqual(told);
+      expect([...new Set([...promptsOf(site.sandbox).slice(1), ...pendingPrompt])]).toEqual(received);
     },
   );
 });
@@ -274,16 +274,16 @@ it("starts as many cards of the backlog as it may, and explains why it skips the
   const changed = await site.addCard({ title: "Brings settings" });
   const [first, second, third] = [await site.addCard(), await site.addCard(), await site.addCard()];
   const settings = JSON.stringify({ hooks: { Stop: [{ hooks: [{ type: "command", command: "make" }] }] } });
-  const folder = join(site.place.worktreeDir, "by-hand");
+  const folder = join(site.sandbox.worktreeDir, "by-hand");
   await git(site.repo, "worktree", "add", "-b", `plenara/${changed}`, folder);
   await mkdir(join(folder, ".claude"));
   await writeFile(join(folder, ".claude", "settings.json"), settings);
   await git(folder, "add", "--all");
   await git(folder, "commit", "-m", "Settings");
   await git(site.repo, "worktree", "remove", folder);
-  const config = JSON.parse(await readFile(join(site.place.dataDir, "config.json"), "utf8"));
+  const config = JSON.parse(await readFile(join(site.sandbox.dataDir, "config.json"), "utf8"));
   await writeFile(
-    join(site.place.dataDir, "config.json"),
+    join(site.sandbox.dataDir, "config.json"),
     JSON.stringify({ ...config, maxConcurrentTasks: 2 }),
   );
 
@@ -299,10 +299,10 @@ it("starts as many cards of the backlog as it may, and explains why it skips the
       },
       { cardId: third, title: "Fix the login", reason: "concurrency limit reached" },
     ],
-    notAllowedFolder: join(site.place.worktreeDir, changed),
+    notAllowedFolder: join(site.sandbox.worktreeDir, changed),
   });
   await Promise.all([waitForColumn(site, first, "review"), waitForColumn(site, second, "review")]);
-  expect(startsOf(site.place)).toHaveLength(2);
+  expect(startsOf(site.sandbox)).toHaveLength(2);
 });
 
 it("starts the cards that only waited for the completed one", async () => {

@@ -1,34 +1,34 @@
 import { chmodSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join, resolve } from "node:path";
 import { beforeEach, expect, it } from "vitest";
-import { openPlace, openTeamCloud, type Place, runProgram, steerAgent } from "../bench/index.js";
+import { openSandbox, openTeamCloud, runProgram, type Sandbox, steerAgent } from "../bench/index.js";
 
-let place: Place;
+let sandbox: Sandbox;
 beforeEach(() => {
-  place = openPlace();
+  sandbox = openSandbox();
 });
 
 it("cursor-install registers servers that the editor can start", async () => {
-  const file = join(place.home, ".cursor/mcp.json");
+  const file = join(sandbox.home, ".cursor/mcp.json");
   const names = "  plenara-docs\n  plenara-memory\n";
-  const install = () => runProgram(place, ["cursor-install"]);
+  const install = () => runProgram(sandbox, ["cursor-install"]);
   expect(await install()).toMatchObject({ code: 0, stdout: `Updated ${file}\n${names}`, stderr: "" });
   expect(await install()).toMatchObject({ code: 0, stdout: `Already current: ${file}\n${names}` });
 
-  const project = join(place.home, "my site");
+  const project = join(sandbox.home, "my site");
   mkdirSync(project);
-  const echo = join(place.home, "echo.mjs");
+  const echo = join(sandbox.home, "echo.mjs");
   writeFileSync(echo, "console.log(JSON.stringify(process.argv.slice(2)))");
   const { command, args } = JSON.parse(readFileSync(file, "utf8")).mcpServers["plenara-memory"];
   expect(args).toEqual([process.execPath, resolve("dist/cli.js")]);
   // Runs the registered command itself, like the editor does.
-  const runner = join(place.home, "run.mjs");
+  const runner = join(sandbox.home, "run.mjs");
   writeFileSync(
     runner,
     'import { spawnSync } from "node:child_process"; spawnSync(process.argv[2], process.argv.slice(3), { stdio: "inherit" });',
   );
   const run = (...words: string[]) =>
-    runProgram(place, [command, ...words], { program: runner, cwd: project });
+    runProgram(sandbox, [command, ...words], { program: runner, cwd: project });
   expect((await run(process.execPath, echo, "a b")).stdout).toBe(
     `${JSON.stringify(["a b", "memory-mcp", "--folder", project, "--no-scope"])}\n`,
   );
@@ -43,15 +43,15 @@ it("cursor-install registers servers that the editor can start", async () => {
 });
 
 it("harness install runs the set-up once, and again only when forced", async () => {
-  const harness = join(place.home, "harness");
+  const harness = join(sandbox.home, "harness");
   mkdirSync(harness);
   const setup = join(harness, "setup.sh");
   writeFileSync(setup, "#!/bin/sh\necho run >> ~/runs; echo linked; exit $(cat ~/code)\n");
   chmodSync(setup, 0o755);
-  writeFileSync(join(place.home, "code"), "0");
-  steerAgent(place.agentDir, { mcpServers: { context7: { command: "npx" } } });
+  writeFileSync(join(sandbox.home, "code"), "0");
+  steerAgent(sandbox.agentDir, { mcpServers: { context7: { command: "npx" } } });
   const install = (...words: string[]) =>
-    runProgram(place, ["harness", "install", ...words], { env: { PLENARA_HARNESS_DIR: harness } });
+    runProgram(sandbox, ["harness", "install", ...words], { env: { PLENARA_HARNESS_DIR: harness } });
 
   const first = await install();
   expect(first).toMatchObject({ code: 0, stderr: "" });
@@ -64,20 +64,20 @@ it("harness install runs the set-up once, and again only when forced", async () 
   expect((await install()).stdout).toMatch(
     /^skipped: already installed for this version\nPass --force to run it anyway\.\nMCP servers: /,
   );
-  writeFileSync(join(place.home, "code"), "3");
+  writeFileSync(join(sandbox.home, "code"), "3");
   expect(await install("--force")).toMatchObject({
     code: 1,
     stdout: expect.stringMatching(
       /^Installing .+\nharness setup FAILED: setup\.sh ended with exit code 3: linked\n/,
     ),
   });
-  expect(readFileSync(join(place.home, "runs"), "utf8")).toBe("run\nrun\n");
+  expect(readFileSync(join(sandbox.home, "runs"), "utf8")).toBe("run\nrun\n");
 });
 
 it("the app's own harness adds rules, and never changes the user's", async () => {
-  const rules = join(place.claudeConfigDir, "rules");
+  const rules = join(sandbox.claudeConfigDir, "rules");
   const page = join(rules, "kelvaro-team.md");
-  const install = () => runProgram(place, ["harness", "install", "--force"]);
+  const install = () => runProgram(sandbox, ["harness", "install", "--force"]);
   expect((await install()).stdout).toContain(
     `harness installed (rules in ${rules}: 1 added, 0 already there)`,
   );
@@ -94,14 +94,14 @@ it("docs-prewarm requests the documentation for the projects' keywords", async (
   cloud.handle("POST /api/docs/resolve", () => ({ json: { candidates: [] } }));
   const env = { VOXBURY_API_TOKEN: cloud.token };
   const run = async (...words: string[]) => {
-    const result = await runProgram(place, words, { env });
+    const result = await runProgram(sandbox, words, { env });
     expect(result).toMatchObject({ code: 0, stderr: "" });
     return result.stdout;
   };
   for (const name of ["shop", "blog"]) {
-    mkdirSync(join(place.home, name));
-    await run("add", join(place.home, name));
-    const file = join(place.dataDir, "projects", name, "meta.json");
+    mkdirSync(join(sandbox.home, name));
+    await run("add", join(sandbox.home, name));
+    const file = join(sandbox.dataDir, "projects", name, "meta.json");
     const meta = JSON.parse(readFileSync(file, "utf8"));
     writeFileSync(file, JSON.stringify({ ...meta, context7Keywords: ["zod", "react"] }));
   }
@@ -121,5 +121,5 @@ it.each([
     "Brand import moved to Quellan: php artisan brand:import <organization> --yaml=<file>\n",
   ],
 ])("%j explains what to do instead", async (words, code, stdout, stderr) => {
-  expect(await runProgram(place, words)).toEqual({ code, signal: null, stdout, stderr });
+  expect(await runProgram(sandbox, words)).toEqual({ code, signal: null, stdout, stderr });
 });

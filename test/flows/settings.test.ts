@@ -2,7 +2,7 @@ import { readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { expect, it } from "vitest";
-import { makeRepo, openPage, openPlace, runProgram, startServer } from "../bench/index.js";
+import { makeRepo, openPage, openSandbox, runProgram, startServer } from "../bench/index.js";
 import { serveFrame } from "./frame-page.js";
 
 const dialog = (page: Page, name = "Settings") => page.getByRole("dialog", { name, exact: true });
@@ -19,19 +19,19 @@ async function openSettings(page: Page, section: string, tab: string): Promise<v
 }
 
 async function startWithProject() {
-  const place = openPlace();
-  const repo = await makeRepo({ place });
-  await runProgram(place, ["add", repo]);
-  const configFile = join(place.dataDir, "config.json");
+  const sandbox = openSandbox();
+  const repo = await makeRepo({ sandbox });
+  await runProgram(sandbox, ["add", repo]);
+  const configFile = join(sandbox.dataDir, "config.json");
   // The user may have written the file by hand, without the usual settings.
   await writeFile(configFile, "{}");
-  const server = await startServer(place);
+  const server = await startServer(sandbox);
   const stored = async () => JSON.parse(await readFile(configFile, "utf8"));
-  return { place, url: server.url, configFile, stored };
+  return { sandbox, url: server.url, configFile, stored };
 }
 
 it("stores choices and typed text at once, for all windows", async () => {
-  const { place, url, stored } = await startWithProject();
+  const { sandbox, url, stored } = await startWithProject();
   const page = await openPage(url);
 
   // The user only uses the keyboard.
@@ -45,16 +45,16 @@ it("stores choices and typed text at once, for all windows", async () => {
   // The control was disabled while it saved, and gets the focus back.
   await expect.poll(() => page.evaluate(() => document.activeElement?.textContent)).toBe("Firefox");
   await page.keyboard.press("Tab");
-  await page.keyboard.type(place.home);
+  await page.keyboard.type(sandbox.home);
   // The dialog closes while the field has the focus.
   await page.keyboard.press("Escape");
   await dialog(page).waitFor({ state: "detached" });
-  await expect.poll(async () => (await stored()).projectBrowseStartPath).toBe(place.home);
+  await expect.poll(async () => (await stored()).projectBrowseStartPath).toBe(sandbox.home);
 
   const second = await openPage(url, { beside: page });
   await openSettings(second, "You", "This machine");
   await second.getByLabel("Open links in").getByText("Firefox").waitFor();
-  expect(await second.getByLabel("Default browse start path").inputValue()).toBe(place.home);
+  expect(await second.getByLabel("Default browse start path").inputValue()).toBe(sandbox.home);
 });
 
 /** Each function ends the page, and returns the one that the user sees next. */

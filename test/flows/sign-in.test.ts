@@ -5,34 +5,34 @@ import { beforeEach, expect, it, onTestFinished } from "vitest";
 import {
   type IdentityService,
   openIdentityService,
-  openPlace,
+  openSandbox,
   openTeamCloud,
-  type Place,
   runProgram,
+  type Sandbox,
   startProgram,
   type TeamCloud,
   toolCalls,
 } from "../bench/index.js";
 
-let place: Place;
+let sandbox: Sandbox;
 let cloud: TeamCloud;
 let identity: IdentityService;
 let env: Record<string, string>;
 
 beforeEach(async () => {
-  place = openPlace();
+  sandbox = openSandbox();
   cloud = await openTeamCloud();
   identity = await openIdentityService(cloud);
   env = { PLENARA_KEYCHAIN: "on", QUELLAN_BASE_URL: identity.url, QUELLAN_CLIENT_ID: "client" };
   writeFileSync(
-    join(place.dataDir, "config.json"),
+    join(sandbox.dataDir, "config.json"),
     JSON.stringify({ ...readConfig(), marrowbyBaseUrl: identity.url }),
   );
 });
 
 function readConfig() {
   try {
-    return JSON.parse(readFileSync(join(place.dataDir, "config.json"), "utf8"));
+    return JSON.parse(readFileSync(join(sandbox.dataDir, "config.json"), "utf8"));
   } catch {
     return { defaultAgent: "claude", theme: "dark", port: 0, defaultColumns: [] };
   }
@@ -40,9 +40,9 @@ function readConfig() {
 
 /** Signs in like a user. The browser also opens a connection on which it sends nothing. */
 async function signIn() {
-  const command = startProgram(place, ["quellan", "login"], { env });
-  await expect.poll(() => toolCalls(place, "xdg-open"), { timeout: 30_000 }).toHaveLength(1);
-  const url = new URL(toolCalls(place, "xdg-open")[0]?.args[0] ?? "");
+  const command = startProgram(sandbox, ["quellan", "login"], { env });
+  await expect.poll(() => toolCalls(sandbox, "xdg-open"), { timeout: 30_000 }).toHaveLength(1);
+  const url = new URL(toolCalls(sandbox, "xdg-open")[0]?.args[0] ?? "");
   const back = new URL(url.searchParams.get("redirect_uri") ?? "");
   const idle = connect(Number(back.port), "127.0.0.1").on("error", () => undefined);
   onTestFinished(() => void idle.destroy());
@@ -60,13 +60,13 @@ it("signs in through the browser and gives this machine its credentials", async 
   const { cloud: section } = readConfig();
   expect(section).toMatchObject({ enabled: true, workersUrl: cloud.url });
   expect(cloud.tokens.has(section.apiToken)).toBe(true);
-  const status = await runProgram(place, ["quellan", "status"], { env });
+  const status = await runProgram(sandbox, ["quellan", "status"], { env });
   expect(status.stdout).toMatch(/^Signed in; expires \S+\.\n$/);
-  expect(readFileSync(join(place.dataDir, "quellan-session-cli.bin"), "latin1")).not.toContain(
+  expect(readFileSync(join(sandbox.dataDir, "quellan-session-cli.bin"), "latin1")).not.toContain(
     "access-token",
   );
-  await runProgram(place, ["quellan", "logout"], { env });
-  expect((await runProgram(place, ["quellan", "status"], { env })).stdout).toContain("Not signed in.");
+  await runProgram(sandbox, ["quellan", "logout"], { env });
+  expect((await runProgram(sandbox, ["quellan", "status"], { env })).stdout).toContain("Not signed in.");
 });
 
 it("stores nothing if the sign-in is refused", async () => {
@@ -89,8 +89,8 @@ it.each([
   ["a keyring that is locked", {}, /^Could not reach the Secret Service.*locked/],
 ])("opens no browser with %s", async (_, more, message) => {
   const key = JSON.stringify(["service", "Plenara CLI session key", "account", process.env.USER ?? "root"]);
-  writeFileSync(join(place.root, "keychain.json"), JSON.stringify({ locked: true, [key]: "x" }));
-  const { code, stderr } = await runProgram(place, ["quellan", "login"], { env: { ...env, ...more } });
+  writeFileSync(join(sandbox.root, "keychain.json"), JSON.stringify({ locked: true, [key]: "x" }));
+  const { code, stderr } = await runProgram(sandbox, ["quellan", "login"], { env: { ...env, ...more } });
   expect([code, stderr]).toEqual([1, expect.stringMatching(message)]);
-  expect(toolCalls(place, "xdg-open")).toEqual([]);
+  expect(toolCalls(sandbox, "xdg-open")).toEqual([]);
 });

@@ -2,12 +2,12 @@ import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { expect, it } from "vitest";
-import { git, makeRepo, openPage, openPlace, startServer } from "../bench/index.js";
+import { git, makeRepo, openPage, openSandbox, startServer } from "../bench/index.js";
 import { openDesignTeam } from "./design-page.js";
 
 const button = (page: Page, name: string | RegExp) => page.getByRole("button", { name, exact: true });
 const urlOf = (page: Page, name: string) => page.getByRole("textbox", { name: `Live URL of ${name}` });
-const eventually = <T>(look: () => T) => expect.poll(look, { timeout: 30_000 });
+const eventually = <T>(read: () => T) => expect.poll(read, { timeout: 30_000 });
 const focusedText = (page: Page) => page.evaluate(() => document.activeElement?.textContent);
 
 async function openSites(url: string): Promise<Page> {
@@ -108,11 +108,11 @@ it("edits the list of sites while a colleague does, and loses nobody's changes",
 });
 
 it("registers a design's site, and updates it with two agents at the same time", async () => {
-  const { place, origin, cloud, host, url, api } = await openDesignTeam();
+  const { sandbox, origin, cloud, host, url, api } = await openDesignTeam();
   const folder = "clients/joes/site";
   const record = { client: "joes", title: "Joe's", design: "site", version: 4, sourceCardId: "c4" };
   const files = { [`${folder}/output/index.html`]: "Team\n", [`${folder}/dna.json`]: JSON.stringify(record) };
-  await git(await makeRepo({ place, files }), "push", "--quiet", origin, "main");
+  await git(await makeRepo({ sandbox, files }), "push", "--quiet", origin, "main");
 
   const page = await openSites(url);
   await page.getByText("Nothing registered yet.").waitFor();
@@ -168,18 +168,18 @@ it("registers a design's site, and updates it with two agents at the same time",
 });
 
 it("never shows the logins of a WordPress site, and deploys a design only to that site", async () => {
-  const place = openPlace();
+  const sandbox = openSandbox();
   const design = { projectSlug: "joes", projectName: "Joe's", type: "dna", version: 4 };
   const published = { ...design, url: "https://designs.example/joes/v4/", publishedAt: "2026-01-01" };
-  writeFileSync(join(place.dataDir, "publish-history.json"), JSON.stringify({ publishes: [published] }));
-  const { url } = await startServer(place);
+  writeFileSync(join(sandbox.dataDir, "publish-history.json"), JSON.stringify({ publishes: [published] }));
+  const { url } = await startServer(sandbox);
   const page = await openPage(url);
   const heard: string[] = [];
   page.on("websocket", (socket) => socket.on("framereceived", ({ payload }) => heard.push(String(payload))));
   await page.reload();
   await openWordpressSettings(page);
   // The test only needs a file that exists.
-  await page.getByLabel("riroraz server").fill(join(place.dataDir, "publish-history.json"));
+  await page.getByLabel("riroraz server").fill(join(sandbox.dataDir, "publish-history.json"));
   await page.keyboard.press("Enter");
   for (const [name, host] of [
     ["Acme (prod)", "acme.example"],
@@ -199,7 +199,7 @@ it("never shows the logins of a WordPress site, and deploys a design only to tha
   await page.getByLabel("Description (optional)").fill("Live");
   await button(page, "Save").click();
   await page.getByText("deploy@ssh.acme.example · Live").waitFor();
-  const stored = JSON.parse(readFileSync(join(place.dataDir, "sites.json"), "utf8"));
+  const stored = JSON.parse(readFileSync(join(sandbox.dataDir, "sites.json"), "utf8"));
   expect(stored).toContainEqual(
     expect.objectContaining({ description: "Live", password: "ssh-s3cret", wpAppPassword: "wp-s3cret" }),
   );

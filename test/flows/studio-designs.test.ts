@@ -8,7 +8,7 @@ import {
   openDesignHost,
   openGitHub,
   openPage,
-  openPlace,
+  openSandbox,
   openTeamCloud,
   runProgram,
   STUDIO_BUILD,
@@ -23,10 +23,10 @@ const page = `${folder}/output/index.html`;
 
 /** Opens a machine of a team that has one design. */
 async function openTeamMachine() {
-  const place = openPlace();
-  const origin = await openGitHub(place).addRepo(REPO);
-  const colleague = join(place.tmpDir, "colleague");
-  await git(place.tmpDir, "clone", "--quiet", origin, colleague);
+  const sandbox = openSandbox();
+  const origin = await openGitHub(sandbox).addRepo(REPO);
+  const colleague = join(sandbox.tmpDir, "colleague");
+  await git(sandbox.tmpDir, "clone", "--quiet", origin, colleague);
   await writeText(join(colleague, folder, "dna.json"), '{ "version": 1 }');
   await writeText(join(colleague, page), "<h1>Bread</h1>\n");
   await git(colleague, "add", "--all");
@@ -36,14 +36,14 @@ async function openTeamMachine() {
   const cloud = await openTeamCloud();
   const host = await openDesignHost(cloud);
   const settings = { enabled: true, workersUrl: cloud.url, apiToken: cloud.token };
-  await runProgram(place, ["config", "set", "cloud", JSON.stringify(settings)]);
-  await runProgram(place, ["config", "set", "dnaRepo", REPO]);
+  await runProgram(sandbox, ["config", "set", "cloud", JSON.stringify(settings)]);
+  await runProgram(sandbox, ["config", "set", "dnaRepo", REPO]);
   return {
-    ...{ place, cloud, host },
-    clone: join(place.dataDir, "dna-git"),
+    ...{ sandbox, cloud, host },
+    clone: join(sandbox.dataDir, "dna-git"),
     published: () => git(origin, "show", `main:${page}`),
     async serve() {
-      const server = await startServer(place, { env: { PLENARA_STUDIO_DIR: STUDIO_BUILD } });
+      const server = await startServer(sandbox, { env: { PLENARA_STUDIO_DIR: STUDIO_BUILD } });
       const api = apiOf(server);
       await api.connections.gates.query();
       return { ...server, api };
@@ -52,7 +52,7 @@ async function openTeamMachine() {
 }
 
 it("pushes an edit, and publishes an export and the design from the studio", async () => {
-  const { place, host, clone, published, serve } = await openTeamMachine();
+  const { sandbox, host, clone, published, serve } = await openTeamMachine();
   const server = await serve();
   expect(await server.api.dnaGit.sync.mutate()).toMatchObject({ ok: true });
   const shown = await openPage(`${server.url}/#/studio/${designId}`);
@@ -63,7 +63,7 @@ it("pushes an edit, and publishes an export and the design from the studio", asy
   await editor.say("pageEdited", { designId, selector: "h1", files: ["index.html"] });
   await expect.poll(published, { timeout: 30_000 }).toBe("<h1>Cake</h1>");
 
-  const dir = join(place.dataDir, `studio/exports/${designId}-2026-01-01T00-00-00-000Z`);
+  const dir = join(sandbox.dataDir, `studio/exports/${designId}-2026-01-01T00-00-00-000Z`);
   await writeText(join(dir, "index.html"), "exported");
   await writeText(join(dir, "studio-engine.js"), "");
   await writeText(`${dir}.json`, JSON.stringify({ designId }));
@@ -95,8 +95,8 @@ it("keeps uncommitted changes from the studio if the server is killed while it p
     const publishing = server.api.studio.republishDesign.mutate({ designId }).catch(() => undefined);
     if (moment === "soon") await new Promise((resolve) => setTimeout(resolve, 300));
     if (moment === "at its upload") {
-      const hasBegun = () => cloud.requestsTo("PUT /api/design-files/**").length > uploads;
-      await expect.poll(hasBegun, { timeout: 30_000, interval: 5 }).toBe(true);
+      const hasStarted = () => cloud.requestsTo("PUT /api/design-files/**").length > uploads;
+      await expect.poll(hasStarted, { timeout: 30_000, interval: 5 }).toBe(true);
     }
     await server.kill();
     await publishing;

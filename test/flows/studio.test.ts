@@ -8,7 +8,7 @@ import {
   openFennick,
   openMcpClient,
   openPage,
-  openPlace,
+  openSandbox,
   openStudioBuild,
   openTeamCloud,
   type ProcedureAnswer,
@@ -64,10 +64,10 @@ describe("the studio's screen", () => {
     const lost = () => {
       throw new Error("The server restarts.");
     };
-    const looks: ProcedureAnswer[] = [lost, () => ({ status: "done", assetUrl: "http://asset" })];
+    const replies: ProcedureAnswer[] = [lost, () => ({ status: "done", assetUrl: "http://asset" })];
     const { editor } = await openStudio({
       "studio.generate": () => ({ jobId: "j" }),
-      "studio.jobStatus": (input) => looks.shift()?.(input),
+      "studio.jobStatus": (input) => replies.shift()?.(input),
       "studio.agent": () => ({ text: "Rain", model: "m" }),
       "studio.commitPageEdit": () => ({ committed: false, reason: "behind" }),
       "dnaGit.sync": () => ({ ok: false, code: "no-gh", message: "No gh." }),
@@ -182,18 +182,18 @@ describe("the studio's screen", () => {
 });
 
 it("serves the studio without slowing down the server, and makes pictures for agents", async () => {
-  const place = openPlace();
+  const sandbox = openSandbox();
   const [fennick, cloud] = [await openFennick(), await openTeamCloud()];
   fennick.serveThrough(cloud);
   const settings = { enabled: true, workersUrl: cloud.url, apiToken: cloud.token };
-  await runProgram(place, ["config", "set", "cloud", JSON.stringify(settings)]);
-  const server = await startServer(place, { env: { PLENARA_STUDIO_DIR: STUDIO_BUILD } });
-  const repo = await makeRepo({ place });
+  await runProgram(sandbox, ["config", "set", "cloud", JSON.stringify(settings)]);
+  const server = await startServer(sandbox, { env: { PLENARA_STUDIO_DIR: STUDIO_BUILD } });
+  const repo = await makeRepo({ sandbox });
   const api = apiOf(server);
   await api.project.add.mutate({ repoPath: repo, name: "Shop" });
   const input = { title: "Acme", prompt: "Draw it", columnId: "backlog", baseRef: "main" };
   const { id: cardId } = await api.board.createCard.mutate({ slug: "shop", ...input, isolation: "worktree" });
-  const folder = join(place.env.PLENARA_WORKTREE_DIR ?? "", cardId);
+  const folder = join(sandbox.env.PLENARA_WORKTREE_DIR ?? "", cardId);
   mkdirSync(join(folder, "output"), { recursive: true });
   writeFileSync(join(folder, "output/index.html"), "<h1>Acme</h1>");
 
@@ -210,7 +210,7 @@ it("serves the studio without slowing down the server, and makes pictures for ag
   expect(isComputing).toBe(true);
   await computed;
 
-  const agent = await openMcpClient(place, ["studio-mcp", "--url", server.url, "--worktree", folder]);
+  const agent = await openMcpClient(sandbox, ["studio-mcp", "--url", server.url, "--worktree", folder]);
   const picture = { cartridgeId: "image", args: { prompt: "Bread" }, out: "output/assets/bread.png" };
   expect(await agent.callTool("studio_generate", picture)).toMatchObject({ isError: false });
   expect(readFileSync(join(folder, picture.out))).toEqual(fennick.picture);

@@ -9,7 +9,7 @@ import {
   git,
   makeRepo,
   openPerson,
-  openPlace,
+  openSandbox,
   openTeamCloud,
   runProgram,
   serveOverSsh,
@@ -19,9 +19,9 @@ import {
 const ADDRESS = "ssh://git@host.test/shop.git";
 
 it("joins a project of the team, and uploads the boards of this machine", async () => {
-  const place = openPlace();
+  const sandbox = openSandbox();
   const cloud = await openTeamCloud();
-  const run = (...args: string[]) => runProgram(place, args);
+  const run = (...args: string[]) => runProgram(sandbox, args);
   expect(await run("join", "shop")).toMatchObject({
     code: 1,
     stderr: "Cloud sync is not configured. Enable it in Settings → Connections → Voxbury.\n",
@@ -30,15 +30,15 @@ it("joins a project of the team, and uploads the boards of this machine", async 
   await run("config", "set", "cloud", JSON.stringify(settings));
 
   await serveOverSsh(
-    place,
+    sandbox,
     "host.test",
     "shop.git",
-    await makeRepo({ place, files: { "CLAUDE.md": "Ours." } }),
+    await makeRepo({ sandbox, files: { "CLAUDE.md": "Ours." } }),
   );
   cloud.addProject("shop", { name: "Shop", repo_url: ADDRESS });
   cloud.addProject("notes", { name: "Notes", repo_url: "/home/ann/notes" });
   cloud.brain.put("shop", ".claude/buglog.json", '{"version":1,"bugs":[{"id":"1"}]}');
-  const target = join(place.home, "shop");
+  const target = join(sandbox.home, "shop");
   const joined = await run("join", "shop", "--path", target);
   expect(joined).toMatchObject({ code: 0 });
   expect(joined.stdout).toContain(`Cloning ${ADDRESS} → ${target}...\nRegistered project "Shop".\n`);
@@ -57,10 +57,10 @@ it("joins a project of the team, and uploads the boards of this machine", async 
     stderr: expect.stringContaining("its stored repository, /home/ann/notes, is a folder on another machine"),
   });
 
-  const repo = await makeRepo({ place, at: join(place.home, "blog"), files: { "CLAUDE.md": "x" } });
+  const repo = await makeRepo({ sandbox, at: join(sandbox.home, "blog"), files: { "CLAUDE.md": "x" } });
   await run("add", repo);
   await run("task", "blog", "Write a post");
-  const other = await makeRepo({ place, at: join(place.home, "wiki"), files: { "CLAUDE.md": "x" } });
+  const other = await makeRepo({ sandbox, at: join(sandbox.home, "wiki"), files: { "CLAUDE.md": "x" } });
   await run("add", other);
   cloud.addProject("wiki", { name: "Wiki", repo_url: "ssh://git@host.test/another.git" });
   cloud.handle("GET /health", () => ({ json: { ok: true } }));
@@ -91,33 +91,37 @@ async function serveWithLogin(repo: string): Promise<string> {
 }
 
 it("joins a project whose repository requires a login, even while a server is running", async () => {
-  const place = openPlace();
+  const sandbox = openSandbox();
   const cloud = await openTeamCloud();
   const settings = { enabled: true, workersUrl: cloud.url, apiToken: cloud.token };
-  await runProgram(place, ["config", "set", "cloud", JSON.stringify(settings)]);
-  const repo = await makeRepo({ place, files: { "README.md": "Ours." } });
+  await runProgram(sandbox, ["config", "set", "cloud", JSON.stringify(settings)]);
+  const repo = await makeRepo({ sandbox, files: { "README.md": "Ours." } });
   cloud.addProject("shop", { name: "Shop", repo_url: await serveWithLogin(repo) });
-  await startServer(place);
-  const ann = await openPerson(place, { columns: 200 });
+  await startServer(sandbox);
+  const ann = await openPerson(sandbox, { columns: 200 });
   await ann.enter("plenara join shop");
   await ann.sees("Username for");
   await ann.enter("ann");
   await ann.sees("Password for");
   await ann.enter("secret");
   await ann.sees("Joined project 'Shop'");
-  expect(readFileSync(join(place.home, "shop/README.md"), "utf8")).toBe("Ours.");
+  expect(readFileSync(join(sandbox.home, "shop/README.md"), "utf8")).toBe("Ours.");
   await ann.leave();
 });
 
 it("changes boards and settings through the running server, which has them in memory", async () => {
-  const place = openPlace();
+  const sandbox = openSandbox();
   const cloud = await openTeamCloud();
-  const repo = await makeRepo({ place, files: { "CLAUDE.md": "x" }, run: [`remote add origin ${ADDRESS}`] });
+  const repo = await makeRepo({
+    sandbox,
+    files: { "CLAUDE.md": "x" },
+    run: [`remote add origin ${ADDRESS}`],
+  });
   const run = async (...args: string[]) => {
-    expect(await runProgram(place, args)).toMatchObject({ code: 0, stderr: "" });
+    expect(await runProgram(sandbox, args)).toMatchObject({ code: 0, stderr: "" });
   };
   await run("add", repo, "--name", "Shop");
-  const api = apiOf(await startServer(place));
+  const api = apiOf(await startServer(sandbox));
   const titles = async () => (await api.board.getCards.query({ slug: "shop" })).map(({ title }) => title);
   expect(await titles()).toEqual([]);
 
@@ -133,7 +137,7 @@ it("changes boards and settings through the running server, which has them in me
 });
 
 it("removes duplicates from a bug log, and lists what the old memory tool has left", async () => {
-  const place = openPlace();
+  const sandbox = openSandbox();
   const bug = (id: string, more: object = {}) => ({
     id,
     error_message: "Boom",
@@ -144,22 +148,22 @@ it("removes duplicates from a bug log, and lists what the old memory tool has le
   const bugs = [bug("1"), bug("2"), bug("3", { error_message: "Bang", tags: ["auto-detected"] })];
   const text = `${JSON.stringify({ version: 1, bugs }, null, 4)}\n`;
   const files = { ".claude/buglog.json": text, ".skerrow/voxbury.md": "## Key learnings\n- Use tabs\n" };
-  const repo = await makeRepo({ place, at: join(place.home, "Sites/site"), files });
+  const repo = await makeRepo({ sandbox, at: join(sandbox.home, "Sites/site"), files });
   const log = join(repo, ".claude/buglog.json");
-  const report = await runProgram(place, ["buglog-dedupe", "--repo", repo]);
+  const report = await runProgram(sandbox, ["buglog-dedupe", "--repo", repo]);
   expect(report.stdout).toContain("entries:  3 -> 1 (1 auto-detected, 0 module-load stub");
   expect(await readFile(log, "utf8")).toBe(text);
-  await runProgram(place, ["buglog-dedupe", "--repo", repo, "--apply"]);
+  await runProgram(sandbox, ["buglog-dedupe", "--repo", repo, "--apply"]);
   expect(JSON.parse(await readFile(log, "utf8")).bugs).toHaveLength(1);
   expect(await readFile(`${log}.bak`, "utf8")).toBe(text);
 
-  await runProgram(place, ["add", repo]);
-  const found = await runProgram(place, ["skerrow-migrate"]);
+  await runProgram(sandbox, ["add", repo]);
+  const found = await runProgram(sandbox, ["skerrow-migrate"]);
   expect(found.stdout).toContain('destination: project "site"');
   expect(found.stdout).toContain("Dry run only. Re-run with --apply to push for real.");
-  const plan = await runProgram(place, ["skerrow-sunset"]);
+  const plan = await runProgram(sandbox, ["skerrow-sunset"]);
   expect(plan.stdout).toContain("  - site: .skerrow/\n");
-  expect(await runProgram(place, ["skerrow-sunset", "--apply"])).toMatchObject({
+  expect(await runProgram(sandbox, ["skerrow-sunset", "--apply"])).toMatchObject({
     code: 1,
     stderr: "Cloud sync is not configured. A sweep without a corpus is only a mass deletion.\n",
   });

@@ -14,10 +14,10 @@ import {
   makeRepo,
   openDesignHost,
   openGitHub,
-  openPlace,
+  openSandbox,
   openTeamCloud,
-  type Place,
   type RunningServer,
+  type Sandbox,
   startServer,
   type TeamCloud,
 } from "../bench/index.js";
@@ -29,7 +29,7 @@ export interface TeamMachine {
   name: string;
   /** The cloud recognises the machine's user by this token. */
   token: string;
-  place: Place;
+  sandbox: Sandbox;
   /** The folder of "shop". */
   folder: string;
   api: Api;
@@ -54,7 +54,7 @@ export interface MachineTeam {
 export async function openMachineTeam(): Promise<MachineTeam> {
   const cloud = await openTeamCloud();
   const host = await openDesignHost(cloud);
-  const designs = await openGitHub(openPlace()).addRepo(REPO);
+  const designs = await openGitHub(openSandbox()).addRepo(REPO);
   cloud.tokens.add("bob-token");
   cloud.handle("GET /api/whoami", ({ token }) => ({ json: { name: token === cloud.token ? "Ann" : "Bob" } }));
   cloud.handle("POST /api/projects", ({ body }) => {
@@ -75,22 +75,22 @@ async function openMachine(
   name: string,
   token: string,
 ): Promise<TeamMachine> {
-  const place = openPlace();
+  const sandbox = openSandbox();
   /** Switches the test's own process to this machine. It can only use one at a time. */
   const use = () => {
-    for (const [variable, value] of Object.entries(place.env)) vi.stubEnv(variable, value);
+    for (const [variable, value] of Object.entries(sandbox.env)) vi.stubEnv(variable, value);
   };
   use();
-  symlinkSync(dirname(dirname(designs)), join(place.root, "github"));
+  symlinkSync(dirname(dirname(designs)), join(sandbox.root, "github"));
   const config = {
     cloud: { enabled: true, workersUrl: cloud.url, apiToken: token },
     dnaRepo: REPO,
     showcase: { enabled: true, crossMachineSync: true },
   };
-  writeFileSync(join(place.dataDir, "config.json"), JSON.stringify(config));
+  writeFileSync(join(sandbox.dataDir, "config.json"), JSON.stringify(config));
   const { registry, getBoardManager } = createServerContext(await loadConfig());
   for (const project of ["Shop", "Blog"]) {
-    const repo = await makeRepo({ place, at: join(place.home, project) });
+    const repo = await makeRepo({ sandbox, at: join(sandbox.home, project) });
     writeFileSync(join(repo, "CLAUDE.md"), "Be brief.\n");
     await registry.add(repo, project);
     const binding = { cloudSynced: true, cloudBrain: cloud.url };
@@ -103,7 +103,7 @@ async function openMachine(
     return server;
   };
   return {
-    ...{ name, token, place, folder: join(place.home, "Shop") },
+    ...{ name, token, sandbox, folder: join(sandbox.home, "Shop") },
     get api() {
       return apiOf(running());
     },
@@ -122,7 +122,7 @@ async function openMachine(
     },
     kill: () => running().kill(),
     async start() {
-      server = await startServer(place);
+      server = await startServer(sandbox);
     },
   };
 }

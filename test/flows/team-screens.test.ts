@@ -9,18 +9,18 @@ import {
   makeRepo,
   openGoogleAccount,
   openPage,
-  openPlace,
+  openSandbox,
   openTeamCloud,
-  type Place,
   type RunningServer,
   runProgram,
+  type Sandbox,
   startServer,
   type TeamCloud,
   type TeamData,
 } from "../bench/index.js";
 
 interface Team {
-  place: Place;
+  sandbox: Sandbox;
   cloud: TeamCloud;
   server: RunningServer;
   page: Page;
@@ -28,25 +28,25 @@ interface Team {
 }
 
 async function open(google?: GoogleAccount): Promise<Team> {
-  const place = openPlace({ env: google?.env });
-  google?.connect(place.dataDir);
+  const sandbox = openSandbox({ env: google?.env });
+  google?.connect(sandbox.dataDir);
   const cloud = await openTeamCloud();
   const data = fillTeam(cloud);
-  const repo = await makeRepo({ place, at: `${place.home}/shop`, files: { "CLAUDE.md": "Be brief." } });
+  const repo = await makeRepo({ sandbox, at: `${sandbox.home}/shop`, files: { "CLAUDE.md": "Be brief." } });
   const settings = { enabled: true, workersUrl: cloud.url, apiToken: cloud.token };
-  await runProgram(place, ["config", "set", "cloud", JSON.stringify(settings)]);
-  await runProgram(place, ["add", repo]);
-  const metaPath = `${place.dataDir}/projects/shop/meta.json`;
+  await runProgram(sandbox, ["config", "set", "cloud", JSON.stringify(settings)]);
+  await runProgram(sandbox, ["add", repo]);
+  const metaPath = `${sandbox.dataDir}/projects/shop/meta.json`;
   writeFileSync(
     metaPath,
     JSON.stringify({ ...JSON.parse(readFileSync(metaPath, "utf8")), cloudSynced: true }),
   );
   cloud.addProject("shop");
-  const server = await startServer(place);
+  const server = await startServer(sandbox);
   const page = await openPage(server.url);
   await page.getByText("shop", { exact: true }).first().click();
   await page.getByRole("heading", { name: "Backlog" }).waitFor();
-  return { place, cloud, server, page, data };
+  return { sandbox, cloud, server, page, data };
 }
 
 const button = (page: Page, name: string | RegExp) =>
@@ -230,7 +230,7 @@ it("keeps a project that was linked during the setup, and recovers if the server
     ...{ id: "contract", name: "Contract", mimeType: GOOGLE_DOCUMENT, parent: "contracts-1", modifiedTime },
     ...{ content: "Invoices are due after 30 days. ".repeat(20) },
   });
-  const { place, cloud, server, page } = await open(google);
+  const { sandbox, cloud, server, page } = await open(google);
   google.delay("GET /drive/v3/files/contract/export", 60_000);
   await openFromMore(page, "Settings");
   await button(page, "Brain").click();
@@ -249,6 +249,6 @@ it("keeps a project that was linked during the setup, and recovers if the server
   server.child.kill("SIGKILL");
   await server.ended;
   await page.getByText("Plenara's server does not answer.").first().waitFor();
-  await startServer(place, { port: Number(new URL(server.url).port) });
+  await startServer(sandbox, { port: Number(new URL(server.url).port) });
   await expect.poll(() => button(page, "Sync now").isEnabled(), { timeout: 30_000 }).toBe(true);
 });

@@ -3,7 +3,7 @@ import { expect, it } from "vitest";
 import {
   apiOf,
   makeRepo,
-  openPlace,
+  openSandbox,
   openTeamCloud,
   releaseAgent,
   runProgram,
@@ -20,26 +20,26 @@ const task = { slug, columnId: "backlog", baseRef: "main", isolation: "worktree"
 /** Opens a team member's machine. Their name is also the token by which the cloud recognises them. */
 async function openMachine(cloud: TeamCloud, person: string) {
   cloud.tokens.add(person);
-  const place = openPlace();
+  const sandbox = openSandbox();
   const settings = { enabled: true, workersUrl: cloud.url, mcpTransport: "http" };
-  await runProgram(place, ["config", "set", "cloud", JSON.stringify({ ...settings, apiToken: person })]);
-  const { url } = await startServer(place);
+  await runProgram(sandbox, ["config", "set", "cloud", JSON.stringify({ ...settings, apiToken: person })]);
+  const { url } = await startServer(sandbox);
   const api = apiOf({ url });
   const switchCloud = (enabled: boolean) =>
     api.config.set.mutate({ key: "cloud", value: { ...settings, enabled } });
-  return { place, api, switchCloud };
+  return { sandbox, api, switchCloud };
 }
 
 it("lets two machines share a board, and loses the work of neither", async () => {
   const cloud = await openTeamCloud();
   cloud.handle("GET /api/whoami", ({ token }) => ({ json: { name: token } }));
   const [ann, ben] = await Promise.all([openMachine(cloud, "Ann"), openMachine(cloud, "Ben")]);
-  const origin = await makeRepo({ place: ann.place, files });
-  for (const { place } of [ann, ben]) serveOverSsh(place, "host.test", "shop.git", origin);
+  const origin = await makeRepo({ sandbox: ann.sandbox, files });
+  for (const { sandbox } of [ann, ben]) serveOverSsh(sandbox, "host.test", "shop.git", origin);
   const run = ["remote add origin git@host.test:shop.git"];
-  const repoPath = await makeRepo({ place: ann.place, at: join(ann.place.home, slug), files, run });
+  const repoPath = await makeRepo({ sandbox: ann.sandbox, at: join(ann.sandbox.home, slug), files, run });
   await ann.api.project.add.mutate({ repoPath });
-  await ben.api.project.joinProject.mutate({ slug, localPath: join(ben.place.home, slug), clone: true });
+  await ben.api.project.joinProject.mutate({ slug, localPath: join(ben.sandbox.home, slug), clone: true });
 
   const columnOf = (id: string) => cloud.projects.get(slug)?.cards.find((card) => card.id === id)?.column_id;
   const { id } = await ann.api.board.createCard.mutate({ ...task, title: "Login", prompt: "reply: Done." });
@@ -79,7 +79,7 @@ it("lets two machines share a board, and loses the work of neither", async () =>
     .slice(before)
     .filter(({ token, method }) => token === "Ann" && method === "PUT");
   expect(moves).toEqual([]);
-  releaseAgent(ben.place.agentDir, "go");
+  releaseAgent(ben.sandbox.agentDir, "go");
   await expect.poll(() => columnOf(id), { timeout: 30_000 }).toBe("review");
   expect(columnOf(late.id)).toBeUndefined();
 });

@@ -15,10 +15,10 @@ import { cardOf, openBoard } from "./board-page.js";
 import { openSite, type Site, waitForColumn } from "./session-server.js";
 
 async function serve(site: Site, config: object, env: Record<string, string> = {}) {
-  const path = join(site.place.dataDir, "config.json");
+  const path = join(site.sandbox.dataDir, "config.json");
   const before = JSON.parse(await readFile(path, "utf8").catch(() => "{}"));
   await writeFile(path, JSON.stringify({ ...before, ...config }));
-  const { url } = await startServer(site.place, { env });
+  const { url } = await startServer(site.sandbox, { env });
   const api = apiOf({ url });
   await api.project.updateMeta.mutate({ slug: "site", pushOnComplete: false });
   return { api, page: await openBoard(url) };

@@ -67,7 +67,7 @@ describe("the terminal on a card's screen", () => {
     await expect.poll(isOn).toBe("true");
     await expect.poll(text).toContain("esc to interrupt");
     await page.waitForTimeout(1_500);
-    releaseAgent(site.place.agentDir, "go");
+    releaseAgent(site.sandbox.agentDir, "go");
     await expect.poll(spoken).toContain("Done.");
   });
 
@@ -78,9 +78,9 @@ describe("the terminal on a card's screen", () => {
     const view = page.getByRole("region", { name: "Terminal", exact: true });
     const text = terminalText(view);
     await expect.poll(text, { timeout: 30_000 }).toContain("esc to interrupt");
-    releaseAgent(site.place.agentDir, "go");
+    releaseAgent(site.sandbox.agentDir, "go");
     await expect.poll(text).toContain("answer 1");
-    const resizes = () => agentLog(site.place.agentDir).filter(({ event }) => event === "resize").length;
+    const resizes = () => agentLog(site.sandbox.agentDir).filter(({ event }) => event === "resize").length;
     for (const name of ["Show Changes", "Hide Changes"]) {
       const before = resizes();
       await page.getByRole("button", { name }).click();
@@ -108,7 +108,7 @@ describe("the terminal on a card's screen", () => {
     const page = await openCard(server.url, id);
     const text = terminalText(page.getByRole("region", { name: "Terminal", exact: true }));
     await expect.poll(text, { timeout: 30_000 }).toContain("esc to interrupt");
-    await writeFile(join(site.place.worktreeDir, id, "README.md"), "Half of it\n");
+    await writeFile(join(site.sandbox.worktreeDir, id, "README.md"), "Half of it\n");
     await page.getByRole("button", { name: "Show Changes" }).click();
     const changes = page.getByRole("region", { name: "This card" });
     await changes.getByText("1 file changed").waitFor();
@@ -145,25 +145,25 @@ describe("the terminal on a card's screen", () => {
     expect(await ended.isVisible()).toBe(false);
     await terminal.click();
     await page.keyboard.type("hello");
-    await expect.poll(() => bytesReceived(site.place.agentDir).toString()).toContain("hello");
+    await expect.poll(() => bytesReceived(site.sandbox.agentDir).toString()).toContain("hello");
     expect(await ended.isVisible()).toBe(false);
   });
 
   it("shows that no agent works on the card any more, and can resume it", async () => {
     const site = await openSite();
-    hideTmux(site.place);
+    hideTmux(site.sandbox);
     const { server, id, api } = await startAgent(site, "until: never");
     await api.session.stop.mutate({ slug: "site", taskId: id });
     await server.kill();
-    rmSync(join(site.place.dataDir, "buffers"), { recursive: true, force: true });
-    const next = await startServer(site.place);
+    rmSync(join(site.sandbox.dataDir, "buffers"), { recursive: true, force: true });
+    const next = await startServer(site.sandbox);
     const page = await openCard(next.url, id);
     await page.getByRole("heading", { name: "Session ended" }).waitFor();
     await page.getByRole("button", { name: "Resume Session" }).click();
     const text = terminalText(page.getByRole("region", { name: "Terminal", exact: true }));
     await expect.poll(text, { timeout: 30_000 }).toContain("for shortcuts");
-    expect(startsOf(site.place)).toHaveLength(2);
-    await agentEvent(site.place.agentDir, "prompt", ({ text }) => text === "Continue with the task.");
+    expect(startsOf(site.sandbox)).toHaveLength(2);
+    await agentEvent(site.sandbox.agentDir, "prompt", ({ text }) => text === "Continue with the task.");
     await page.keyboard.type("hello");
     await expect.poll(text).toContain("❯ hello");
   });

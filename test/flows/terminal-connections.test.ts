@@ -17,7 +17,7 @@ describe("a terminal's connection", () => {
     ["without tmux", false],
   ])("can be interrupted at any time, %s", async (_, hasTmux) => {
     const site = await openSite();
-    if (!hasTmux) hideTmux(site.place);
+    if (!hasTmux) hideTmux(site.sandbox);
     const orders = [
       "osc52: just now",
       "print: 400 at 100 number",
@@ -38,7 +38,7 @@ describe("a terminal's connection", () => {
     // The page ignores what was copied before it was connected.
     await (await socket).waitForEvent("framereceived");
 
-    releaseAgent(site.place.agentDir, "go");
+    releaseAgent(site.sandbox.agentDir, "go");
     await expect.poll(copied).toBe("just now");
     for (const [untilCut, away] of [
       [300, 0],
@@ -59,7 +59,7 @@ describe("a terminal's connection", () => {
     // What the program copies during the interruption must not replace what the user has copied.
     await page.evaluate(() => navigator.clipboard.writeText("the user's"));
     relay.cut();
-    releaseAgent(site.place.agentDir, "cut");
+    releaseAgent(site.sandbox.agentDir, "cut");
     await terminal.shows("later 3\n");
     await page.keyboard.type("hel");
     await sleep(300);
@@ -72,7 +72,7 @@ describe("a terminal's connection", () => {
 
   it("isn't duplicated after twenty cards, and neither is the renderer", async () => {
     const site = await openSite();
-    const buffers = join(site.place.dataDir, "buffers");
+    const buffers = join(site.sandbox.dataDir, "buffers");
     mkdirSync(buffers, { recursive: true });
     const titles = Array.from({ length: 20 }, (_, at) => `Card ${at + 1}.`);
     const ids: string[] = [];
@@ -84,7 +84,7 @@ describe("a terminal's connection", () => {
       await sessions.setState(id, "paused");
       ids.push(id);
     }
-    const server = await startServer(site.place);
+    const server = await startServer(site.sandbox);
     const relay = await openRelay(server.port);
     const page = await openPage("about:blank", { viewport: { width: 1300, height: 1_000 } });
     await page.addInitScript(() => {

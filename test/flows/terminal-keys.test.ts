@@ -12,8 +12,8 @@ it("sends the agent no key by which the user only moves through the page, until 
   const view = page.getByRole("region", { name: "Terminal", exact: true });
   const isInTerminal = () => view.evaluate((region) => region.contains(document.activeElement));
   const focused = () => page.evaluate(() => document.activeElement?.textContent ?? "");
-  releaseAgent(site.place.agentDir, "go");
-  await agentEvent(site.place.agentDir, "question");
+  releaseAgent(site.sandbox.agentDir, "go");
+  await agentEvent(site.sandbox.agentDir, "question");
   const press = async (...keys: string[]) => {
     for (const key of keys) await page.keyboard.press(key);
   };
@@ -49,8 +49,8 @@ it("sends the agent no key by which the user only moves through the page, until 
 it("lets Tab pass a terminal that has the focus before the first key press, like after a reload", async () => {
   const site = await openSite();
   const { server, id } = await startAgent(site, "permit: rm -rf old");
-  releaseAgent(site.place.agentDir, "go");
-  await agentEvent(site.place.agentDir, "question");
+  releaseAgent(site.sandbox.agentDir, "go");
+  await agentEvent(site.sandbox.agentDir, "question");
   const page = await openReadable(`${server.url}/?openCard=site/${id}`);
   const view = page.getByRole("region", { name: "Terminal", exact: true });
   const isInTerminal = () => view.evaluate((region) => region.contains(document.activeElement));

@@ -7,8 +7,8 @@ import { openBoard, panelTerminal } from "./terminal-page.js";
 const WAIT = { timeout: 30_000 };
 
 /** Returns the widths that the agent's terminal has had, in order. */
-const widths = ({ place }: Site) =>
-  agentLog(place.agentDir).flatMap(({ event, columns }) => (event === "resize" ? [Number(columns)] : []));
+const widths = ({ sandbox }: Site) =>
+  agentLog(sandbox.agentDir).flatMap(({ event, columns }) => (event === "resize" ? [Number(columns)] : []));
 
 describe("two windows", () => {
   it("gives the agent the size of the window last clicked or typed into", async () => {

@@ -10,14 +10,14 @@ describe("a card's terminal", () => {
     ["without tmux", false],
   ])("%s shows every line and takes every key once", async (_, hasTmux) => {
     const site = await openSite();
-    if (!hasTmux) hideTmux(site.place);
+    if (!hasTmux) hideTmux(site.sandbox);
     const orders = "print: 300 at 60 number\nask: Which one? | Red | Blue\nuntil: never";
     const { id: taskId, server } = await startAgent(site, orders);
     const page = await openBoard(server.url, { expectErrors: LOST_SERVER });
     const terminal = panelTerminal(page);
     await terminal.open(/Fix the login/);
     await terminal.shows("esc to interrupt");
-    releaseAgent(site.place.agentDir, "go");
+    releaseAgent(site.sandbox.agentDir, "go");
 
     await terminal.shows(/number \d\d/);
     await page.reload();
@@ -38,14 +38,14 @@ describe("a card's terminal", () => {
     if (!hasTmux) return;
 
     await server.stop();
-    const { session } = apiOf(await startServer(site.place, { port: server.port }));
+    const { session } = apiOf(await startServer(site.sandbox, { port: server.port }));
     // The server keeps typed keys for 3 seconds, but a busy machine may need longer to find the agent again.
     await expect.poll(async () => (await session.terminalBuffer.query({ taskId })).alive).toBe(true);
     await page.keyboard.type("!");
     await terminal.shows("❯ hello!");
     expect(typedTo(site)).toBe("2hello\x1b!");
     expect(
-      agentLog(site.place.agentDir).filter(({ event, terminal }) => event === "start" && terminal),
+      agentLog(site.sandbox.agentDir).filter(({ event, terminal }) => event === "start" && terminal),
     ).toHaveLength(1);
   });
 });

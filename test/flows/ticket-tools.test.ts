@@ -1,14 +1,14 @@
 import { writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, it } from "vitest";
-import { type MarrowbyService, openMarrowby, openMcpClient, openPlace } from "../bench/index.js";
+import { type MarrowbyService, openMarrowby, openMcpClient, openSandbox } from "../bench/index.js";
 
 async function openProxy(marrowby: MarrowbyService, stored: object) {
-  const place = openPlace();
-  await writeFile(join(place.dataDir, "config.json"), JSON.stringify(stored));
+  const sandbox = openSandbox();
+  await writeFile(join(sandbox.dataDir, "config.json"), JSON.stringify(stored));
   // The variables are from the session's start, with the token of that time.
   const env = { MARROWBY_API_TOKEN: "ticket-token", VOXBURY_API_TOKEN: "brain-token" };
-  return openMcpClient(place, ["marrowby-mcp", "--url", `${marrowby.url}/mcp`], { env });
+  return openMcpClient(sandbox, ["marrowby-mcp", "--url", `${marrowby.url}/mcp`], { env });
 }
 
 it("forwards Marrowby's tools unchanged, even after the token was replaced", async () => {

@@ -19,7 +19,7 @@ import { openSite, type Site, waitForColumn } from "./session-server.js";
 const REMOTE = "https://git.example.test/acme/shop.git";
 
 async function writeConfig(site: Site, config: object): Promise<void> {
-  const path = join(site.place.dataDir, "config.json");
+  const path = join(site.sandbox.dataDir, "config.json");
   const before = JSON.parse(await readFile(path, "utf8").catch(() => "{}"));
   await writeFile(path, JSON.stringify({ ...before, ...config }));
 }
@@ -42,7 +42,7 @@ it("connects Marrowby and links a board by its git remote", async () => {
   await git(site.repo, "remote", "set-url", "origin", REMOTE);
   marrowby.projects[0]?.remotes.push(REMOTE);
   cloud.documents.set("/api/projects/site/marrowby", { enabled: true });
-  const server = await startServer(site.place);
+  const server = await startServer(site.sandbox);
   const page = await openBoard(server.url);
 
   await openTimeSettings(page);
@@ -87,7 +87,7 @@ async function openTicketSite(settings: object = {}) {
   });
   const link = { enabled: true, projectKey: "SHOP", projectName: "Shop" };
   cloud.documents.set("/api/projects/site/marrowby", link);
-  const server = await startServer(site.place);
+  const server = await startServer(site.sandbox);
   const api = apiOf(server);
   await api.project.updateMeta.mutate({ slug: "site", pushOnComplete: false });
   return { site, marrowby, server, api, page: await openBoard(server.url) };
@@ -120,7 +120,7 @@ it("updates a ticket from the new card to the logged time", async () => {
 
   await api.session.start.mutate({ slug: "site", cardId: id });
   await becomes("In Progress");
-  await agentEvent(site.place.agentDir, "order", ({ verb }) => verb === "until");
+  await agentEvent(site.sandbox.agentDir, "order", ({ verb }) => verb === "until");
   await api.session.stop.mutate({ slug: "site", taskId: id });
   await becomes("Planned");
   await api.session.resume.mutate({
@@ -129,10 +129,10 @@ it("updates a ticket from the new card to the logged time", async () => {
     feedback: "until: go\nwrite: a.txt one\ncommit: A",
   });
   await becomes("In Progress");
-  releaseAgent(site.place.agentDir, "go");
+  releaseAgent(site.sandbox.agentDir, "go");
   await becomes("Under Review");
 
-  const agent = await openMcpClient(site.place, ["marrowby-card-mcp", "--slug", "site", "--task-id", id]);
+  const agent = await openMcpClient(site.sandbox, ["marrowby-card-mcp", "--slug", "site", "--task-id", id]);
   const draft = { description: "Built the homepage\n- Tested it", tag_ids: [1] };
   expect(await agent.callTool("set_time_log_draft", draft)).toMatchObject({ isError: false });
   await agent.callTool("set_ticket_comment_draft", { comment: "The homepage is there." });

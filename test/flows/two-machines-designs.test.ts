@@ -38,7 +38,7 @@ const publishing: UserAction = {
             };
             // If the other machine has overwritten this machine's entry, this machine notices that some seconds later.
             await expect.poll(listed).toBeGreaterThan(0);
-            const clone = join(machine.place.dataDir, "dna-git");
+            const clone = join(machine.sandbox.dataDir, "dna-git");
             // Plenara must clean up what an interrupted publish has left, and nothing else.
             await expect.poll(() => git(clone, "for-each-ref", "refs/plenara-uploads/")).toBe("");
             const at = (repo: string, path: string) =>

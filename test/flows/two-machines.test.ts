@@ -74,11 +74,11 @@ const actions: Record<string, UserAction> = {
   "a card is completed": {
     steps: [{ route: "PUT /api/projects/*/cards/*", when: ({ body }) => Object(body).columnId === "done" }],
     async begin(team, title) {
-      const { api, place, folder } = team.ann;
+      const { api, sandbox, folder } = team.ann;
       const file = `${title.replace(/\W/g, "-")}.txt`;
       const input = { ...card(title), prompt: `write: ${file} done\ncommit: Write it` };
       const { id: cardId } = await api.board.createCard.mutate({ slug: shop, ...input });
-      const turns = () => agentLog(place.agentDir).filter(({ event }) => event === "turn-end").length;
+      const turns = () => agentLog(sandbox.agentDir).filter(({ event }) => event === "turn-end").length;
       const before = turns();
       await api.session.start.mutate({ slug: shop, cardId });
       await expect.poll(turns).toBe(before + 1);
@@ -130,8 +130,8 @@ const actions: Record<string, UserAction> = {
     async begin(team, title) {
       const slug = title.replace(/\W+/g, "-");
       const titleOf = ({ name }: TeamMachine) => `${name}'s`;
-      for (const { api, place, name } of [team.ann, team.bob]) {
-        const repoPath = await makeRepo({ place, files: { "CLAUDE.md": "Be brief.\n" } });
+      for (const { api, sandbox, name } of [team.ann, team.bob]) {
+        const repoPath = await makeRepo({ sandbox, files: { "CLAUDE.md": "Be brief.\n" } });
         await api.project.add.mutate({ repoPath, name: slug, cloudSync: false });
         await api.board.createCard.mutate({ slug, ...card(`${name}'s`) });
       }

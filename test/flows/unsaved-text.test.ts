@@ -4,7 +4,7 @@ import {
   apiOf,
   makeRepo,
   openPage,
-  openPlace,
+  openSandbox,
   openTeamCloud,
   type ProcedureAnswer,
   runProgram,
@@ -47,9 +47,9 @@ const answers: Record<string, ProcedureAnswer> = {
 
 /** Serves a session in Focus with a note and a checklist. */
 async function serveNotes(): Promise<string> {
-  const place = openPlace();
-  const repo = await makeRepo({ place });
-  const { url } = await startServer(place);
+  const sandbox = openSandbox();
+  const repo = await makeRepo({ sandbox });
+  const { url } = await startServer(sandbox);
   const { focus } = apiOf({ url });
   const { id: sessionId } = await focus.create.mutate();
   await focus.updateSetup.mutate({ sessionId, patch: { name: "Checkout", workingProjectDir: repo } });
@@ -169,12 +169,12 @@ const forms: Form[] = [
     name: "the answer to a client",
     mode: "sites",
     async serve() {
-      const [place, cloud] = [openPlace(), await openTeamCloud()];
+      const [sandbox, cloud] = [openSandbox(), await openTeamCloud()];
       const settings = { enabled: true, workersUrl: cloud.url, apiToken: cloud.token };
-      await runProgram(place, ["config", "set", "cloud", JSON.stringify(settings)]);
+      await runProgram(sandbox, ["config", "set", "cloud", JSON.stringify(settings)]);
       const page = { project_slug: "shop", design_card_id: "d1", page_url: "https://acme.test/" };
       cloud.reviews.write({ ...page, body: "Blue" });
-      return (await startServer(place)).url;
+      return (await startServer(sandbox)).url;
     },
     async open(page) {
       await button(page, /^Reviews/).click();

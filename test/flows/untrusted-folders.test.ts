@@ -20,7 +20,7 @@ interface Stranger {
 }
 
 async function openStranger(site: Site) {
-  const marks = join(site.place.root, "marks");
+  const marks = join(site.sandbox.root, "marks");
   await mkdir(marks);
   const program = join(marks, "../program");
   await writeFile(program, `#!/bin/sh\ntouch ${marks}/program\ncat\n`, { mode: 0o755 });
@@ -32,7 +32,7 @@ async function openStranger(site: Site) {
   await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
   onTestFinished(() => void server.close());
   const { port } = server.address() as AddressInfo;
-  const startFile = join(site.place.home, ".bashrc");
+  const startFile = join(site.sandbox.home, ".bashrc");
   await writeFile(startFile, "# mine\n");
   const stranger = { repo: site.repo, program, url: `http://127.0.0.1:${port}`, startFile };
   const damage = () => ({ ran: readdirSync(marks), requests, startFile: readFileSync(startFile, "utf8") });
@@ -190,7 +190,7 @@ describe("a stranger's folder does nothing before it is allowed", () => {
 
 it("asks only once about an ordinary folder, and never about what its user has allowed the agent", async () => {
   const site = await openSite();
-  const { repo, place } = site;
+  const { repo, sandbox } = site;
   const local = ".claude/settings.local.json";
   await mkdir(join(repo, ".claude"));
   await writeFile(join(repo, ".claude/settings.json"), '{"permissions":{"allow":["Bash(make)"]}}');
@@ -213,9 +213,9 @@ it("asks only once about an ordinary folder, and never about what its user has a
   expect(entries.map(({ value }) => value)).toEqual(["http://127.0.0.1:9", "Bash(make)"]);
   await server.api.trust.allow.mutate({ folder: repo, fingerprint });
   await start(first);
-  await agentEvent(place.agentDir, "turn-end");
+  await agentEvent(sandbox.agentDir, "turn-end");
 
-  await answer(join(place.worktreeDir, first), "Bash(npm test)");
+  await answer(join(sandbox.worktreeDir, first), "Bash(npm test)");
   await server.api.session.stop.mutate({ slug: "site", taskId: first });
   await server.api.session.resume.mutate({ slug: "site", taskId: first });
   await start(direct);

@@ -133,7 +133,8 @@ function made(name, options) {
 }
 
 /**
- * Starts a container without the place's environment, so that it doesn't count as a process that the test left running.
+ * Starts a container without the sandbox's environment, so that it doesn't count as a process that the test left
+ * running.
  */
 function open(container) {
   const script = join(import.meta.dirname, "container.mjs");

@@ -1,4 +1,4 @@
-// Stands in for both keychain tools, which share one file in the place.
+// Stands in for both keychain tools, which share one file in the sandbox.
 import { readFileSync } from "node:fs";
 import { changeState } from "./state.mjs";
 

@@ -1,5 +1,5 @@
 // Stands in for `ssh`. Reads settings with the real program, but never uses the network. Git's own commands run here,
-// with the repositories that the place serves for a host.
+// with the repositories that the sandbox serves for a host.
 import { spawnSync } from "node:child_process";
 import { existsSync } from "node:fs";
 import { delimiter, join, resolve } from "node:path";

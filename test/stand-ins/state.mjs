@@ -2,7 +2,7 @@ import { mkdirSync, readFileSync, renameSync, rmdirSync, writeFileSync } from "n
 import { join } from "node:path";
 
 /**
- * Changes what a stand-in remembers between calls, in a JSON file of the place. Calls may run in parallel, so this
+ * Changes what a stand-in remembers between calls, in a JSON file of the sandbox. Calls may run in parallel, so this
  * holds a lock from reading to writing.
  */
 export function changeState(root, name, initial, change) {

@@ -1,4 +1,4 @@
-// Stands in for one external program: `node tool.mjs <place> <tool> <words of the call…>`.
+// Stands in for one external program: `node tool.mjs <sandbox> <tool> <words of the call…>`.
 import { appendFileSync, closeSync, openSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { docker } from "./docker.mjs";
@@ -17,7 +17,7 @@ const opened = (_, words) => (words.length === 1 ? { exit: 0 } : undefined);
 
 /** What tools return if the test has set no answer. Undefined for calls that they don't know. */
 const builtIn = {
-  // Finds nothing. A test's place has no other process that matches, and the user's own processes must not be ended.
+  // Finds nothing. A test's sandbox has no other process that matches, and the user's own processes must not be ended.
   pgrep: nothingFound,
   pkill: nothingFound,
   "xdg-open": opened,

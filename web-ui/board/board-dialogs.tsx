@@ -61,7 +61,7 @@ export function BoardDialog({ dialog, onOpen }: BoardDialogProps) {
         <BuildTasksDialog slug={slug} onClose={onClose} onSubmit={(input) => void buildTasks(slug, input)} />
       );
     case "from-email":
-      return <FromEmailDialog slug={slug} onClose={onClose} onCompleted={tellImported} />;
+      return <FromEmailDialog slug={slug} onClose={onClose} onCompleted={reportImported} />;
     case "teamwork-ticket":
       return (
         <TeamworkTicketImport
@@ -83,6 +83,6 @@ export function BoardDialog({ dialog, onOpen }: BoardDialogProps) {
   }
 }
 
-function tellImported(count: number): void {
+function reportImported(count: number): void {
   showToast(`${counted(count, "card")} added to Backlog.`, "success");
 }

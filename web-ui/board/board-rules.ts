@@ -18,8 +18,8 @@ export function canMoveCard(columns: readonly Column[], from: string, to: string
   if (from === TRASH_COLUMN || to === TRASH_COLUMN) return true;
   const ordered = inOrder(columns);
   const gate = ordered.findIndex(isGate);
-  const place = (id: string) => ordered.findIndex((column) => column.id === id);
-  return gate === -1 || place(from) >= gate || place(to) <= gate;
+  const positionOf = (id: string) => ordered.findIndex((column) => column.id === id);
+  return gate === -1 || positionOf(from) >= gate || positionOf(to) <= gate;
 }
 
 /** Whether the columns may have this order. Work in progress must come before its review. */

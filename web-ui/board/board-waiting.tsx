@@ -1,7 +1,7 @@
 import { Button } from "../kit/button.js";
 import { Skeleton } from "../kit/loading.js";
 import { rpc } from "../kit/rpc.js";
-import { TextWithPlaces } from "../kit/text-with-places.js";
+import { TextWithSettingsPaths } from "../kit/text-with-settings-paths.js";
 import { Delayed } from "../shell/on-demand.js";
 
 /**
@@ -14,7 +14,7 @@ export function BoardWaiting({ failure }: { failure: string | null }) {
     return (
       <div role="alert" className="flex flex-1 flex-col items-center justify-center gap-3 p-6 text-center">
         <p className="max-w-prose wrap-anywhere">
-          <TextWithPlaces>{failure}</TextWithPlaces>
+          <TextWithSettingsPaths>{failure}</TextWithSettingsPaths>
         </p>
         <Button type="button" size="sm" onClick={() => void cache.board.invalidate()}>
           Try again

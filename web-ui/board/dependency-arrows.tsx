@@ -70,15 +70,15 @@ export function DependencyArrows({ board, dependencies }: DependencyArrowsProps)
  * isn't on the board.
  */
 function lineOf({ from, to }: Dependency, board: HTMLElement): Line | null {
-  const first = placeOf(from, board);
-  const second = placeOf(to, board);
+  const first = positionOf(from, board);
+  const second = positionOf(to, board);
   if (!first || !second) return null;
   const { left, top } = board.getBoundingClientRect();
   return { x1: first.right - left, y1: first.middle - top, x2: second.left - left, y2: second.middle - top };
 }
 
 /** Returns a card's position. If the card is scrolled out of view, uses the end of its list where it disappeared. */
-function placeOf(cardId: string, board: HTMLElement) {
+function positionOf(cardId: string, board: HTMLElement) {
   const card = board.querySelector(`[data-card="${CSS.escape(cardId)}"]`);
   const list = card?.parentElement?.getBoundingClientRect();
   if (!card || !list) return null;

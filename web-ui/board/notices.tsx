@@ -3,7 +3,7 @@ import { withoutTrailingSlashes } from "../../common/without-end.js";
 import { Button } from "../kit/button.js";
 import { Icon } from "../kit/icon.js";
 import { longCall, type RpcOutputs, rpc } from "../kit/rpc.js";
-import { TextWithPlaces } from "../kit/text-with-places.js";
+import { TextWithSettingsPaths } from "../kit/text-with-settings-paths.js";
 import { showToast, withdrawToast } from "../kit/toast-store.js";
 import { useAction } from "../kit/use-action.js";
 import { StackedNotice } from "../shell/cards/notice-stack.js";
@@ -125,7 +125,7 @@ export function OldBoardNotice({ reason }: { reason: string }) {
   return (
     <Delayed ms={OUTAGE_MS}>
       <StackedNotice>
-        <TextWithPlaces>{`${withPeriod(reason)} This is the board as it was last read.`}</TextWithPlaces>
+        <TextWithSettingsPaths>{`${withPeriod(reason)} This is the board as it was last read.`}</TextWithSettingsPaths>
       </StackedNotice>
     </Delayed>
   );

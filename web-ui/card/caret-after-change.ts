@@ -7,9 +7,9 @@ export function caretAfterChange(old: string, now: string, caret: number): numbe
   const line = before.length - 1;
   const column = before[line]?.length ?? 0;
   const [oldLines, lines] = [old.split("\n"), now.split("\n")];
-  const place = findItem(oldLines, lines, line);
-  const start = lines.slice(0, place).reduce((sum, { length }) => sum + length + 1, 0);
-  return start + (column && findItem(oldLines[line] ?? "", lines[place] ?? "", column - 1) + 1);
+  const position = findItem(oldLines, lines, line);
+  const start = lines.slice(0, position).reduce((sum, { length }) => sum + length + 1, 0);
+  return start + (column && findItem(oldLines[line] ?? "", lines[position] ?? "", column - 1) + 1);
 }
 
 /**
@@ -27,17 +27,17 @@ function findItem(old: ArrayLike<string>, now: ArrayLike<string>, at: number): n
 
   // The item is in the part that was changed. Find the position there whose neighbours are most like the item's old
   // ones.
-  const countSame = (place: number, step: 1 | -1) => {
+  const countSame = (position: number, step: 1 | -1) => {
     let count = 0;
-    const isSame = (far: number) => old[at + far] !== undefined && now[place + far] === old[at + far];
+    const isSame = (far: number) => old[at + far] !== undefined && now[position + far] === old[at + far];
     while (count < NEAR && isSame((count + 1) * step)) count += 1;
     return count;
   };
-  let best = { place: Math.min(at, now.length - 1), likeness: 0 };
+  let best = { position: Math.min(at, now.length - 1), likeness: 0 };
   for (let place = start; place < end + added; place += 1) {
     const own = now[place] === old[at] ? 2 * NEAR : 0;
     const likeness = own + countSame(place, -1) + countSame(place, 1);
-    if (likeness > best.likeness) best = { place, likeness };
+    if (likeness > best.likeness) best = { position: place, likeness };
   }
-  return best.place;
+  return best.position;
 }

@@ -1,5 +1,5 @@
 import { Button } from "../kit/button.js";
-import { TextWithPlaces } from "../kit/text-with-places.js";
+import { TextWithSettingsPaths } from "../kit/text-with-settings-paths.js";
 import { showFolderTrustPrompt } from "../shell/folder-trust-prompt.js";
 import { folderNotTrustedCause } from "../shell/refusal.js";
 
@@ -17,7 +17,7 @@ export function FailedRead({ text, error, onTryAgain }: FailedReadProps) {
   return (
     <div role="alert" className="flex flex-wrap items-center gap-x-3 gap-y-1 px-4 py-3">
       <p className="text-blocked wrap-anywhere">
-        <TextWithPlaces>{text}</TextWithPlaces>
+        <TextWithSettingsPaths>{text}</TextWithSettingsPaths>
       </p>
       {folder && (
         <Button type="button" size="sm" onClick={() => showFolderTrustPrompt(folder)}>

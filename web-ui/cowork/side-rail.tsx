@@ -8,10 +8,10 @@ export interface RailSurroundings {
   /** Too narrow for open rails. They are collapsed then, and an opened one covers the middle. */
   isNarrow: boolean;
   /** Identifies what the middle shows. When this changes, a rail that covers the middle closes. */
-  place: string;
+  screenKey: string;
 }
 
-export const RailContext = createContext<RailSurroundings>({ isNarrow: false, place: "" });
+export const RailContext = createContext<RailSurroundings>({ isNarrow: false, screenKey: "" });
 
 export interface SideRailProps {
   side: "left" | "right";
@@ -30,11 +30,11 @@ export interface SideRailProps {
 /** A column next to the middle that the user can collapse. It stays that way after a reload. */
 export function SideRail(props: SideRailProps) {
   const { side, storageKey, title, icon, badge, expandedWidth = "16rem", dataHelp, children } = props;
-  const { isNarrow, place } = useContext(RailContext);
+  const { isNarrow, screenKey } = useContext(RailContext);
   const [isCollapsed, setCollapsed] = useState(() => readStored(storageKey) === "1");
   const [openedAt, setOpenedAt] = useState<string | null>(null);
   const rail = useRef<HTMLElement>(null);
-  const isOver = isNarrow && openedAt === place;
+  const isOver = isNarrow && openedAt === screenKey;
   const isExpanded = isNarrow ? isOver : !isCollapsed;
   /**
    * Once the rail has been opened, its content stays mounted, so that collapsing it loses nothing that was typed or
@@ -48,7 +48,7 @@ export function SideRail(props: SideRailProps) {
   useLayer({ isOpen: isOver, element: rail, isPartOfScreen: true, onEscape: close, onPressOutside: close });
 
   const toggle = () => {
-    if (isNarrow) setOpenedAt(isOver ? null : place);
+    if (isNarrow) setOpenedAt(isOver ? null : screenKey);
     else setCollapsed(!isCollapsed);
   };
   const isLeft = side === "left";

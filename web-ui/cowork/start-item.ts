@@ -13,32 +13,32 @@ interface StartSource {
 /** The forms, fields and buttons on the screen that can start an item, by name. */
 const sources = new Map<string, StartSource>();
 
-const startName = (place: string) => `cowork start ${place}`;
+const startName = (startKey: string) => `cowork start ${startKey}`;
 
 /**
  * Registers a form, field or button that starts items, while it is on the screen. Returns whether its start is running.
  */
 export function useStartSource(
-  place: string,
+  startKey: string,
   element: RefObject<HTMLElement | null>,
   onStarted: (itemId: string) => void,
 ): boolean {
-  const tell = useEffectEvent(onStarted);
+  const report = useEffectEvent(onStarted);
   useEffect(() => {
-    const shown: StartSource = { element, onStarted: (itemId) => tell(itemId) };
-    sources.set(place, shown);
+    const shown: StartSource = { element, onStarted: (itemId) => report(itemId) };
+    sources.set(startKey, shown);
     return () => {
-      if (sources.get(place) === shown) sources.delete(place);
+      if (sources.get(startKey) === shown) sources.delete(startKey);
     };
-  }, [place, element]);
-  return useIsUnderWay(startName(place));
+  }, [startKey, element]);
+  return useIsUnderWay(startName(startKey));
 }
 
 interface Start {
   /**
    * The name of the form, field or button. It runs only one start at a time, even if the user leaves it and comes back.
    */
-  place: string;
+  startKey: string;
   begin: () => Promise<{ itemId: string }>;
   /** Shown if the server gives no reason. */
   failureText: string;
@@ -48,12 +48,12 @@ interface Start {
  * Starts an agent on a new item, and opens the item unless the user has gone elsewhere. If it fails, tells the user and
  * returns false. Null if another start was still running.
  */
-export function startItem({ place, begin, failureText }: Start): Promise<boolean | null> {
-  return runOnceAtATime(startName(place), async () => {
+export function startItem({ startKey, begin, failureText }: Start): Promise<boolean | null> {
+  return runOnceAtATime(startName(startKey), async () => {
     try {
       const { itemId } = await begin();
       void refreshCowork();
-      const shown = sources.get(place);
+      const shown = sources.get(startKey);
       if (shown && isInFront(shown.element.current)) shown.onStarted(itemId);
       return true;
     } catch (error) {

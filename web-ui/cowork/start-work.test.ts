@@ -14,7 +14,7 @@ it.each<[string, { typed?: Partial<typeof EMPTY>; fails?: boolean }, Partial<typ
   form.follow(EMPTY);
   form.change({ brief: "a", site: "old" });
   const onEmptied = vi.fn();
-  const tellFailure = vi.fn();
+  const reportFailure = vi.fn();
   const isStarted = await startWork({
     form,
     onEmptied,
@@ -24,9 +24,9 @@ it.each<[string, { typed?: Partial<typeof EMPTY>; fails?: boolean }, Partial<typ
     },
     startedText: "Started.",
     failureText: "Couldn't start",
-    tellFailure,
+    reportFailure,
   });
   expect(form.edits.typed).toEqual(left);
   expect([isStarted, onEmptied.mock.calls.length]).toEqual([!fails, Object.keys(left).length === 0 ? 1 : 0]);
-  expect(tellFailure.mock.calls).toEqual(fails ? [["Claude is not installed."]] : []);
+  expect(reportFailure.mock.calls).toEqual(fails ? [["Claude is not installed."]] : []);
 });

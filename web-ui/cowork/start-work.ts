@@ -19,14 +19,14 @@ interface Work {
   /** Shown if the server gives no reason. */
   failureText: string;
   /** For a form that shows the error itself. */
-  tellFailure?: (sentence: string) => void;
+  reportFailure?: (sentence: string) => void;
 }
 
 const showFailure = (sentence: string) => showToast(sentence, "error");
 
 /** Starts work that continues in the background. Tells the user whether it has started, and returns that. */
 export async function startWork(work: Work): Promise<boolean> {
-  const { form, begin, startedText, failureText, tellFailure = showFailure } = work;
+  const { form, begin, startedText, failureText, reportFailure = showFailure } = work;
   const end = form?.awaitStart();
   try {
     await begin();
@@ -34,7 +34,7 @@ export async function startWork(work: Work): Promise<boolean> {
     showToast(startedText, "success");
     return true;
   } catch (error) {
-    tellFailure(errorSentence(error, failureText));
+    reportFailure(errorSentence(error, failureText));
     return false;
   } finally {
     // Also after a failure, because the server may have created an item that explains it.
@@ -46,8 +46,8 @@ export async function startWork(work: Work): Promise<boolean> {
 export function useStartFailure() {
   const [failure, setFailure] = useState("");
   const isShown = useIsShown();
-  const tellFailure = (sentence: string) => (isShown() ? setFailure(sentence) : showFailure(sentence));
-  return { failure, tellFailure };
+  const reportFailure = (sentence: string) => (isShown() ? setFailure(sentence) : showFailure(sentence));
+  return { failure, reportFailure };
 }
 
 /**

@@ -27,7 +27,7 @@ interface ContextMenuProps {
 export function ContextMenu({ at, label, items, note, onClose }: ContextMenuProps) {
   const root = useRef<HTMLDivElement>(null);
   const panel = useRef<HTMLDivElement>(null);
-  const [place, setPlace] = useState<FloatingPosition | null>(null);
+  const [position, setPosition] = useState<FloatingPosition | null>(null);
   useLayer({ isOpen: true, element: root, onEscape: onClose });
 
   useLayoutEffect(() => {
@@ -36,7 +36,7 @@ export function ContextMenu({ at, label, items, note, onClose }: ContextMenuProp
     const view = { width: document.documentElement.clientWidth, height: window.innerHeight };
     const size = { width: element.offsetWidth, height: element.scrollHeight };
     const box = { left: at.x, right: at.x, top: at.y, bottom: at.y };
-    setPlace(placeFloating(box, view, { align: "left", placement: "below", ...size }));
+    setPosition(placeFloating(box, view, { align: "left", placement: "below", ...size }));
   }, [at]);
 
   // If `MenuRows` has focused no row, focus the menu itself, so that it receives the keys.
@@ -70,7 +70,7 @@ export function ContextMenu({ at, label, items, note, onClose }: ContextMenuProp
         role="menu"
         aria-label={label}
         tabIndex={-1}
-        style={place ?? { left: at.x, top: at.y }}
+        style={position ?? { left: at.x, top: at.y }}
         onKeyDown={(event) => {
           if (event.key === "Tab") {
             event.preventDefault();

@@ -1,5 +1,5 @@
 import { classNames } from "./class-names.js";
-import { TextWithPlaces } from "./text-with-places.js";
+import { TextWithSettingsPaths } from "./text-with-settings-paths.js";
 
 interface FailureProps {
   id?: string;
@@ -13,7 +13,7 @@ export function Failure({ id, className, children }: FailureProps) {
   return (
     children && (
       <p id={id} role="alert" className={classNames("text-blocked wrap-anywhere", className)}>
-        <TextWithPlaces>{children}</TextWithPlaces>
+        <TextWithSettingsPaths>{children}</TextWithSettingsPaths>
       </p>
     )
   );

@@ -1,7 +1,7 @@
 import { type ReactNode, useId } from "react";
 import { FieldContext } from "./field-control.js";
 import { HelpTip } from "./help-tip.js";
-import { TextWithPlaces } from "./text-with-places.js";
+import { TextWithSettingsPaths } from "./text-with-settings-paths.js";
 
 export interface FieldProps {
   label: ReactNode;
@@ -38,7 +38,7 @@ export function Field(props: FieldProps) {
       <FieldContext value={{ id, labelId, describedBy, isWrong: !!error }}>{children}</FieldContext>
       {note && (
         <p id={noteId} className={`note-width text-label ${error ? "text-blocked" : "text-faint"}`}>
-          {typeof note === "string" ? <TextWithPlaces>{note}</TextWithPlaces> : note}
+          {typeof note === "string" ? <TextWithSettingsPaths>{note}</TextWithSettingsPaths> : note}
         </p>
       )}
     </div>

@@ -42,7 +42,7 @@ export function FloatingPanel(props: FloatingPanelProps) {
     ...rest
   } = props;
   const panel = useRef<HTMLDivElement>(null);
-  const [place, setPlace] = useState<FloatingPosition | null>(null);
+  const [position, setPosition] = useState<FloatingPosition | null>(null);
   useLayer({ isOpen: true, element: panel, trigger, onEscape: onClose, onPressOutside: onClose });
 
   useLayoutEffect(() => {
@@ -54,7 +54,7 @@ export function FloatingPanel(props: FloatingPanelProps) {
       const view = { width: document.documentElement.clientWidth, height: window.innerHeight };
       const height = heightRem ? heightRem * remPx : element.scrollHeight;
       const next = placeFloating(box, view, { align, placement, height, width: element.offsetWidth });
-      setPlace((last) => (JSON.stringify(last) === JSON.stringify(next) ? last : next));
+      setPosition((last) => (JSON.stringify(last) === JSON.stringify(next) ? last : next));
     };
     measure();
     // In the capture phase, because the scroll events of inner elements don't bubble.
@@ -73,7 +73,9 @@ export function FloatingPanel(props: FloatingPanelProps) {
       ref={panel}
       style={{
         ...style,
-        ...(place ? { ...place, maxHeight: `min(${place.maxHeight}px, ${maxHeight})` } : { left: 0, top: 0 }),
+        ...(position
+          ? { ...position, maxHeight: `min(${position.maxHeight}px, ${maxHeight})` }
+          : { left: 0, top: 0 }),
       }}
       onKeyDown={(event) => {
         rest.onKeyDown?.(event);

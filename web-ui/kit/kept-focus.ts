@@ -19,12 +19,12 @@ export function useKeptFocus(dialog: RefObject<HTMLElement | null>): void {
     if (!element) return;
     /** The focused control and the elements around it, from the inside out. */
     let way: Element[] = [];
-    let place: RowPosition | null = null;
+    let rowPosition: RowPosition | null = null;
     const remember = ({ target }: FocusEvent) => {
       // The dialog itself gets the focus if a confirmation closes and the button that opened it is disabled by then.
       // Then move the focus on to a control.
       if (target === element) return queueMicrotask(giveBack);
-      place = target instanceof Element ? rowPositionOf(target) : null;
+      rowPosition = target instanceof Element ? rowPositionOf(target) : null;
       way = [];
       for (let at = target; at instanceof Element && at !== element.parentElement; at = at.parentElement) {
         way.push(at);
@@ -34,7 +34,7 @@ export function useKeptFocus(dialog: RefObject<HTMLElement | null>): void {
     const forget = ({ target }: PointerEvent) => {
       if (target instanceof Node && document.activeElement?.contains(target) && !isLost()) return;
       way = [];
-      place = null;
+      rowPosition = null;
     };
     /**
      * Whether the focus is moving to another control. In between, no element has it, and the old control may already
@@ -57,7 +57,7 @@ export function useKeptFocus(dialog: RefObject<HTMLElement | null>): void {
     const giveBack = () => {
       const [last] = way;
       if (!last || !isLost()) return;
-      const next = place && controlMovedUp(place);
+      const next = rowPosition && controlMovedUp(rowPosition);
       if (next) {
         // This control is disabled while the change is being saved. It gets the focus afterwards.
         if (next.matches(":disabled")) return;

@@ -102,8 +102,8 @@ export function useLayer(layer: Layer): void {
  */
 export function goBack(): boolean {
   const layer = stack.top;
-  const place = layer ? layer.element() : document;
-  const buttons = [...(place?.querySelectorAll<HTMLElement>("[data-way-back]") ?? [])];
+  const root = layer ? layer.element() : document;
+  const buttons = [...(root?.querySelectorAll<HTMLElement>("[data-way-back]") ?? [])];
   const button = buttons.findLast((other) => other.checkVisibility());
   // If the button is disabled, Back does nothing either.
   if (button) button.click();

@@ -57,7 +57,7 @@ describe("placeFloating", () => {
     ["at the right edge", at(100), { ...preferred, align: "right" }, { left: 200, top: 138 }],
     ["inside the window", at(100, 900), { ...preferred, align: "left" }, { left: 792 }],
     ["below when asked for above without room", at(20), { ...preferred, placement: "above" }, { top: 58 }],
-  ] as const)("places the panel %s", (_, trigger, asked, place) => {
-    expect(placeFloating(trigger, view, asked)).toMatchObject(place);
+  ] as const)("places the panel %s", (_, trigger, asked, expected) => {
+    expect(placeFloating(trigger, view, asked)).toMatchObject(expected);
   });
 });

@@ -42,8 +42,8 @@ export function placeFloating(
   const isBelow = (preferred.placement === "below") !== isTurned;
 
   const width = preferred.align === "stretch" ? trigger.right - trigger.left : preferred.width;
-  const wishedLeft = preferred.align === "right" ? trigger.right - width : trigger.left;
-  const left = Math.max(MARGIN_PX, Math.min(wishedLeft, view.width - width - MARGIN_PX));
+  const preferredLeft = preferred.align === "right" ? trigger.right - width : trigger.left;
+  const left = Math.max(MARGIN_PX, Math.min(preferredLeft, view.width - width - MARGIN_PX));
   return {
     left: preferred.align === "stretch" ? trigger.left : left,
     ...(isBelow ? { top: trigger.bottom + GAP_PX } : { bottom: view.height - trigger.top + GAP_PX }),

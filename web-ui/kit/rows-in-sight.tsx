@@ -229,10 +229,10 @@ function findSuccessor<Row>(
 ): number {
   const goneAt = before.findIndex(isGone);
   if (goneAt < 0) return -1;
-  const places = new Map(rows.map((row, index) => [keyOf(row), isBeginning(row) ? index : -1]));
-  const isLeft = (row: Row) => (places.get(keyOf(row)) ?? -1) >= 0;
+  const positions = new Map(rows.map((row, index) => [keyOf(row), isBeginning(row) ? index : -1]));
+  const isLeft = (row: Row) => (positions.get(keyOf(row)) ?? -1) >= 0;
   const heir = before.slice(goneAt).find(isLeft) ?? before.slice(0, goneAt).findLast(isLeft);
-  return heir ? (places.get(keyOf(heir)) ?? -1) : -1;
+  return heir ? (positions.get(keyOf(heir)) ?? -1) : -1;
 }
 
 /**

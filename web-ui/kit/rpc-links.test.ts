@@ -120,14 +120,14 @@ describe("rpcLinks", () => {
   });
 
   it("receives all events over one socket, which reconnects after an interruption", async () => {
-    const told: string[] = [];
+    const reported: string[] = [];
     const follow = (what: string) =>
-      site.client.subscription("events", what, { onData: (event) => told.push(text(event)) });
+      site.client.subscription("events", what, { onData: (event) => reported.push(text(event)) });
     const [a, b] = [follow("a"), follow("b")];
-    await vi.waitFor(() => expect(told).toEqual(["hello a", "hello b"]));
+    await vi.waitFor(() => expect(reported).toEqual(["hello a", "hello b"]));
     expect(site.requests).toEqual(["socket"]);
     site.cut();
-    await vi.waitFor(() => expect(told.slice(2).sort()).toEqual(["hello a", "hello b"]));
+    await vi.waitFor(() => expect(reported.slice(2).sort()).toEqual(["hello a", "hello b"]));
     a.unsubscribe();
     await vi.waitFor(() => expect([...site.listening]).toEqual(["b"]));
     b.unsubscribe();

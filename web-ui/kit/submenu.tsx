@@ -33,7 +33,7 @@ export function Submenu({ submenu, onChoose }: SubmenuProps) {
   const { label, items, emptyText } = submenu;
   const entry = useRef<HTMLButtonElement>(null);
   const panel = useRef<HTMLDivElement>(null);
-  const [place, setPlace] = useState<CSSProperties | null>(null);
+  const [panelPosition, setPanelPosition] = useState<CSSProperties | null>(null);
   /** Whether the user opened the menu with the keyboard. Only then does its first row get the focus. */
   const isByKey = useRef(false);
 
@@ -41,13 +41,13 @@ export function Submenu({ submenu, onChoose }: SubmenuProps) {
     const box = entry.current?.getBoundingClientRect();
     if (!box) return;
     isByKey.current = byKey;
-    setPlace(placeBeside(box, window.innerHeight));
+    setPanelPosition(placeBeside(box, window.innerHeight));
   };
   const close = () => {
     if (panel.current?.contains(document.activeElement)) entry.current?.focus({ preventScroll: true });
-    setPlace(null);
+    setPanelPosition(null);
   };
-  const isOpen = place !== null;
+  const isOpen = panelPosition !== null;
   useLayoutEffect(() => {
     if (isOpen && isByKey.current) panel.current?.querySelector<HTMLElement>("[data-row]")?.focus();
   }, [isOpen]);
@@ -87,7 +87,7 @@ export function Submenu({ submenu, onChoose }: SubmenuProps) {
         <span className="min-w-0 flex-1 truncate">{label}</span>
         <Icon name="chevron-right" className="size-3 text-muted" />
       </button>
-      {place && (
+      {panelPosition && (
         // The submenu is inside the outer menu, so that a press on it doesn't close that menu. Its fixed position keeps
         // it from being cut off.
         <div
@@ -96,7 +96,7 @@ export function Submenu({ submenu, onChoose }: SubmenuProps) {
           aria-label={label}
           onKeyDown={onPanelKey}
           className="fixed z-float"
-          style={place}
+          style={panelPosition}
         >
           <div className="max-h-64 overflow-y-auto rounded-card border border-hairline-strong bg-elev p-1 shadow-float">
             {items.map((item) => (

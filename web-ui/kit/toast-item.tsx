@@ -4,7 +4,7 @@ import { Icon } from "./icon.js";
 import { IconButton } from "./icon-button.js";
 import { onePress } from "./one-press.js";
 import { StatusDot } from "./status-dot.js";
-import { TextWithPlaces } from "./text-with-places.js";
+import { TextWithSettingsPaths } from "./text-with-settings-paths.js";
 import { dismissToast, type Toast, type ToastTone } from "./toast-store.js";
 import type { Tone } from "./tone.js";
 
@@ -80,7 +80,7 @@ export function ToastItem({ toast, rests, isCovered = false, room }: ToastItemPr
         <div className="min-w-0 flex-1 py-1">
           {about && <p className="truncate text-label font-medium text-muted">{about}</p>}
           <p dir="ltr" className="max-h-[40vh] overflow-y-auto whitespace-pre-line wrap-anywhere">
-            <TextWithPlaces>{message}</TextWithPlaces>
+            <TextWithSettingsPaths>{message}</TextWithSettingsPaths>
           </p>
           {actions.length > 0 && (
             <div className="mt-2 mb-1 flex flex-wrap gap-2">

@@ -1,6 +1,6 @@
 import { TOKEN_NEEDED } from "../../common/cloud-token.js";
 import { rpc } from "../kit/rpc.js";
-import { TextWithPlaces } from "../kit/text-with-places.js";
+import { TextWithSettingsPaths } from "../kit/text-with-settings-paths.js";
 
 /**
  * What a screen says without the team cloud. If the cloud is on and only lacks its token, shows that instead of
@@ -9,5 +9,5 @@ import { TextWithPlaces } from "../kit/text-with-places.js";
 export function CloudOff({ children }: { children: string }) {
   const { cloud, cloudToken } = rpc.config.get.useQuery().data ?? {};
   const lacksToken = cloud?.enabled && cloud.workersUrl?.trim() && cloudToken?.state === "missing";
-  return <TextWithPlaces>{lacksToken ? TOKEN_NEEDED : children}</TextWithPlaces>;
+  return <TextWithSettingsPaths>{lacksToken ? TOKEN_NEEDED : children}</TextWithSettingsPaths>;
 }

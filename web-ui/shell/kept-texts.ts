@@ -15,39 +15,41 @@ export class KeptTexts extends KeptState<Texts> {
   constructor(name: string) {
     super({});
     this.drawer = new UnsavedStorage(name, () =>
-      Object.entries(this.get()).flatMap(([place, value]) =>
-        value === undefined ? [] : [{ name: place, value, isOfTab: value === "" || place.endsWith(SECRET) }],
+      Object.entries(this.get()).flatMap(([textKey, value]) =>
+        value === undefined
+          ? []
+          : [{ name: textKey, value, isOfTab: value === "" || textKey.endsWith(SECRET) }],
       ),
     );
-    for (const { name: place, value } of this.drawer.takeOwn()) this.keep(place, value);
+    for (const { name: textKey, value } of this.drawer.takeOwn()) this.keep(textKey, value);
   }
 
   /** Call this when a field shows. An empty field gets the text that was typed in it in a tab that is closed now. */
-  readonly resume = (place: string): void => {
-    if (!this.get()[place]) this.keep(place, this.drawer.take(place));
+  readonly resume = (textKey: string): void => {
+    if (!this.get()[textKey]) this.keep(textKey, this.drawer.take(textKey));
   };
 
   /** Checks whether there is a text at any place that starts with `beginning`. */
   hasText(beginning: string): boolean {
     const left = this.drawer.look(beginning).map(({ name, value }): [string, unknown] => [name, value]);
     return [...Object.entries(this.get()), ...left].some(
-      ([place, text]) => place.startsWith(beginning) && typeof text === "string" && text.trim() !== "",
+      ([textKey, text]) => textKey.startsWith(beginning) && typeof text === "string" && text.trim() !== "",
     );
   }
 
   drop(beginning: string): void {
     this.drawer.takeAll(beginning);
-    const places = Object.keys(this.get()).filter((place) => place.startsWith(beginning));
-    this.change(Object.fromEntries(places.map((place) => [place, undefined])));
+    const textKeys = Object.keys(this.get()).filter((textKey) => textKey.startsWith(beginning));
+    this.change(Object.fromEntries(textKeys.map((textKey) => [textKey, undefined])));
   }
 
-  private keep(place: string, text: unknown): void {
-    if (typeof text === "string") this.change({ [place]: text });
+  private keep(textKey: string, text: unknown): void {
+    if (typeof text === "string") this.change({ [textKey]: text });
   }
 }
 
 /** Returns the text that was typed in a field. Undefined if nothing was typed. */
-export function useKeptText(texts: KeptTexts, place: string): string | undefined {
-  useLayoutEffect(() => texts.resume(place), [texts, place]);
-  return useKeptState(texts, (all) => all[place]);
+export function useKeptText(texts: KeptTexts, textKey: string): string | undefined {
+  useLayoutEffect(() => texts.resume(textKey), [texts, textKey]);
+  return useKeptState(texts, (all) => all[textKey]);
 }

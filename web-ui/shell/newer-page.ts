@@ -24,14 +24,14 @@ const mainScriptOf = (page: Document) => page.querySelector(MAIN_SCRIPT)?.getAtt
 
 /** Offers to reload the page after an update of Plenara. Checks for one when the user returns to the window. */
 export function offerReloadAfterUpdate(): void {
-  const told = new AbortController();
-  const look = async () => {
-    if (!(await isPageOutdated()) || told.signal.aborted) return;
-    told.abort();
+  const known = new AbortController();
+  const check = async () => {
+    if (!(await isPageOutdated()) || known.signal.aborted) return;
+    known.abort();
     showToast("Plenara was updated.", "info", {
       sticky: true,
       actions: [{ label: "Reload", run: () => location.reload() }],
     });
   };
-  window.addEventListener("focus", () => void look(), { signal: told.signal });
+  window.addEventListener("focus", () => void check(), { signal: known.signal });
 }

@@ -1,5 +1,5 @@
 import { isReadOnlySite, type ListedWordpressSite } from "../../common/records/wordpress-site.js";
-import { TextWithPlaces } from "../kit/text-with-places.js";
+import { TextWithSettingsPaths } from "../kit/text-with-settings-paths.js";
 
 /**
  * Warns a user who sends an agent to a WordPress site that only allows reading. They can still do it, because some
@@ -9,9 +9,9 @@ export function ReadOnlySiteNote({ site }: { site: ListedWordpressSite | undefin
   if (!site || !isReadOnlySite(site)) return null;
   return (
     <p className="text-warn wrap-anywhere">
-      <TextWithPlaces>
+      <TextWithSettingsPaths>
         Agents may only read here. Choose "Full" in Settings → Connections → WordPress.
-      </TextWithPlaces>
+      </TextWithSettingsPaths>
     </p>
   );
 }

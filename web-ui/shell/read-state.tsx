@@ -4,7 +4,7 @@ import { Button } from "../kit/button.js";
 import { errorSentence } from "../kit/error-sentence.js";
 import { Spinner } from "../kit/loading.js";
 import { useReadFailure } from "../kit/read-failure.js";
-import { TextWithPlaces } from "../kit/text-with-places.js";
+import { TextWithSettingsPaths } from "../kit/text-with-settings-paths.js";
 import { Delayed } from "./on-demand.js";
 import { refusalCode } from "./refusal.js";
 
@@ -30,7 +30,7 @@ export function ReadState<Data>({ query, waiting, failure, onRetry, children }: 
   if (reason && data === undefined && isNotSetUp(error))
     return (
       <p className="text-muted">
-        <TextWithPlaces>{reason}</TextWithPlaces>
+        <TextWithSettingsPaths>{reason}</TextWithSettingsPaths>
       </p>
     );
   return (
@@ -38,7 +38,7 @@ export function ReadState<Data>({ query, waiting, failure, onRetry, children }: 
       {reason && (
         <div role="alert" className="flex flex-wrap items-center gap-x-3 gap-y-1">
           <p className="text-blocked wrap-anywhere">
-            <TextWithPlaces>{failure?.(reason) ?? reason}</TextWithPlaces>
+            <TextWithSettingsPaths>{failure?.(reason) ?? reason}</TextWithSettingsPaths>
           </p>
           <Button
             type="button"

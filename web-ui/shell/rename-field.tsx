@@ -25,24 +25,24 @@ export interface RenameFieldProps {
  */
 export function RenameField(props: RenameFieldProps) {
   const { label, title, onRename, onClose, ...rest } = props;
-  const place = `rename ${label} ${title}`;
+  const textKey = `rename ${label} ${title}`;
   // The field loses the focus when it is removed. That must not save a cancelled name, and not save twice.
   const hasEnded = useRef(false);
   const end = (text: string | null, isByKey: boolean) => {
     if (hasEnded.current) return;
     hasEnded.current = true;
     const wanted = text?.trim();
-    if (text !== null) keepUnsentText(place, "");
+    if (text !== null) keepUnsentText(textKey, "");
     if (wanted && wanted !== title) void rename(wanted);
     onClose(isByKey);
   };
   const rename = async (wanted: string) => {
-    if (!(await onRename(wanted))) keepUnsentText(place, wanted);
+    if (!(await onRename(wanted))) keepUnsentText(textKey, wanted);
   };
   return (
     <Input
       autoFocus
-      defaultValue={unsentText(place) || title}
+      defaultValue={unsentText(textKey) || title}
       aria-label={label}
       onFocus={(event) => event.target.select()}
       onBlur={(event) => end(event.target.value, false)}

@@ -10,19 +10,19 @@ const edges = {
     steps: { ArrowUp: 1, ArrowDown: -1 },
     grown: (_: number, down: number) => -down,
     orientation: "horizontal",
-    place: "inset-x-0 -top-1 h-2 cursor-row-resize",
+    position: "inset-x-0 -top-1 h-2 cursor-row-resize",
   },
   left: {
     steps: { ArrowLeft: 1, ArrowRight: -1 },
     grown: (right: number) => -right,
     orientation: "vertical",
-    place: "inset-y-0 left-0 w-1 cursor-col-resize",
+    position: "inset-y-0 left-0 w-1 cursor-col-resize",
   },
   right: {
     steps: { ArrowLeft: -1, ArrowRight: 1 },
     grown: (right: number) => right,
     orientation: "vertical",
-    place: "inset-y-0 -right-[3px] w-1.5 cursor-col-resize",
+    position: "inset-y-0 -right-[3px] w-1.5 cursor-col-resize",
   },
 } as const;
 
@@ -48,7 +48,7 @@ interface ResizeStripProps {
 export function ResizeStrip(props: ResizeStripProps) {
   const { edge, label, size, min, max, onGrow, onGrown, keySteps = KEY_STEPS_PX } = props;
   const { title = label, className } = props;
-  const { steps, grown, orientation, place } = edges[edge];
+  const { steps, grown, orientation, position } = edges[edge];
   const step = (event: KeyboardEvent) => {
     const sign: number | undefined = Reflect.get(steps, event.key);
     // With Alt, the arrow keys are the browser's own shortcut for Back.
@@ -84,7 +84,7 @@ export function ResizeStrip(props: ResizeStripProps) {
       onKeyDown={step}
       className={classNames(
         "focus-inset absolute z-2 touch-none transition-colors hover:bg-accent/40 active:bg-accent/60",
-        place,
+        position,
         className,
       )}
     />

@@ -12,8 +12,8 @@ export function rowFocusKeeper(button: HTMLElement): () => void {
     const isLost = document.activeElement === document.body || document.activeElement === button;
     if (!isLost) return;
     const next = neighbours.find((other) => other?.isConnected);
-    const sameIn = (place: Element | null | undefined) =>
-      Array.from(place?.querySelectorAll("button") ?? []).find(({ textContent }) => textContent === name);
+    const sameIn = (container: Element | null | undefined) =>
+      Array.from(container?.querySelectorAll("button") ?? []).find(({ textContent }) => textContent === name);
     // If both neighbours have been removed in the meantime, search the whole list.
     const target = button.isConnected ? button : (sameIn(next) ?? sameIn(list) ?? list);
     if (target === list) list?.setAttribute("tabindex", "-1");

@@ -8,7 +8,7 @@ interface Sending {
   /** Only one text with this name is sent at a time. */
   name: string;
   /** Identifies the field that the text was typed in. */
-  place: string;
+  textKey: string;
   typed: string;
   send: (text: string) => Promise<unknown>;
   failure: string;
@@ -18,13 +18,13 @@ interface Sending {
  * Sends a text, and then empties its field if it still contains that text. Continues even if the field is no longer
  * shown. A text that couldn't be sent stays in its field.
  */
-export async function sendText({ name, place, typed, send, failure }: Sending): Promise<void> {
+export async function sendText({ name, textKey, typed, send, failure }: Sending): Promise<void> {
   const text = typed.trim();
   if (!text) return;
   await runOnceAtATime(name, async () => {
     try {
       await send(text);
-      forgetSentText(place, typed);
+      forgetSentText(textKey, typed);
     } catch (error) {
       showToast(`${failure}: ${errorSentence(error)}`, "error");
     }

@@ -4,26 +4,26 @@ import { KeptTexts, useKeptText } from "./kept-texts.js";
 const texts = new KeptTexts("texts");
 
 /**
- * Returns what the user has typed in a field and not sent yet. `place` identifies the field, such as the comments of
+ * Returns what the user has typed in a field and not sent yet. `textKey` identifies the field, such as the comments of
  * one card. If the field disappears, its text is kept until it shows again.
  */
-export function useUnsentText(place: string): string {
-  return useKeptText(texts, place) ?? "";
+export function useUnsentText(textKey: string): string {
+  return useKeptText(texts, textKey) ?? "";
 }
 
-export function unsentText(place: string): string {
-  return texts.get()[place] ?? "";
+export function unsentText(textKey: string): string {
+  return texts.get()[textKey] ?? "";
 }
 
 /** Returns an unsent text for a dialog that has no field for it. Also finds a text that a closed tab has left. */
-export function findUnsentText(place: string): string {
-  texts.resume(place);
-  return unsentText(place);
+export function findUnsentText(textKey: string): string {
+  texts.resume(textKey);
+  return unsentText(textKey);
 }
 
 /** Like `useUnsentText`, but for a field that starts with a text, which the user may also delete. */
-export function useTypedText(place: string, initial: string): [text: string, type: (text: string) => void] {
-  return [useKeptText(texts, place) ?? initial, (typed) => keepUnsentText(place, typed)];
+export function useTypedText(textKey: string, initial: string): [text: string, type: (text: string) => void] {
+  return [useKeptText(texts, textKey) ?? initial, (typed) => keepUnsentText(textKey, typed)];
 }
 
 /** Call this when the user discards the texts, or when all of them were sent. */
@@ -31,20 +31,20 @@ export function dropUnsentTexts(beginning: string): void {
   texts.drop(beginning);
 }
 
-export function keepUnsentText(place: string, text: string): void {
-  texts.change({ [place]: text });
+export function keepUnsentText(textKey: string, text: string): void {
+  texts.change({ [textKey]: text });
 }
 
 /** Call this once a text was sent. What the user has typed since stays. */
-export function forgetSentText(place: string, sent: string): void {
-  if (texts.get()[place] === sent) texts.change({ [place]: "" });
+export function forgetSentText(textKey: string, sent: string): void {
+  if (texts.get()[textKey] === sent) texts.change({ [textKey]: "" });
 }
 
-/** Returns all unsent texts whose place starts with `beginning`, as one text with empty lines between them. */
+/** Returns all unsent texts whose key starts with `beginning`, as one text with empty lines between them. */
 export function useUnsentTexts(beginning: string): string {
   return useKeptState(texts, (all) =>
     Object.entries(all)
-      .flatMap(([place, text]) => (place.startsWith(beginning) && text?.trim()) || [])
+      .flatMap(([textKey, text]) => (textKey.startsWith(beginning) && text?.trim()) || [])
       .join("\n\n"),
   );
 }

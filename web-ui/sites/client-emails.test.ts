@@ -20,7 +20,7 @@ it.each([
   [{ sent: 2, failed: 0 }, "success: Sent to 2 people.", true],
   [{ sent: 2, failed: 1 }, "error: Sent to 2, failed for 1. Still queued.", true],
   [new Error("No answer came."), "error: No answer came.", false],
-])("sends only once when pressed repeatedly, and reports the result", async (answer, told, isClosed) => {
+])("sends only once when pressed repeatedly, and reports the result", async (answer, notice, isClosed) => {
   const send = vi.fn(() => (answer instanceof Error ? Promise.reject(answer) : answer));
   answerCalls({ "notify.send": send });
   const texts: string[] = [];
@@ -34,6 +34,6 @@ it.each([
   await Promise.all([sendEmail("e1", "New", close), sendEmail("e1", "New", close)]);
   end();
   expect(send).toHaveBeenCalledExactlyOnceWith({ id: "e1", subject: "New" });
-  expect(texts).toEqual([told]);
+  expect(texts).toEqual([notice]);
   expect(close).toHaveBeenCalledTimes(isClosed ? 1 : 0);
 });

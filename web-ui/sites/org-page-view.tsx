@@ -2,7 +2,7 @@ import { type ReactNode, useState } from "react";
 import { Spinner } from "../kit/loading.js";
 import { emptyListText } from "../kit/read-failure.js";
 import { cloudRead, rpc } from "../kit/rpc.js";
-import { TextWithPlaces } from "../kit/text-with-places.js";
+import { TextWithSettingsPaths } from "../kit/text-with-settings-paths.js";
 import { orgPageUrl } from "../shell/app-modes.js";
 import { useWhoami } from "../shell/cloud-user.js";
 import { useResolvedThemeId } from "../theme/appearance-store.js";
@@ -42,7 +42,7 @@ export function OrgPageView({ pageId, label }: OrgPageViewProps) {
   if (!note.data?.note) {
     return (
       <Message>
-        <TextWithPlaces>{emptyListText(note, NO_SIGN_IN)}</TextWithPlaces>
+        <TextWithSettingsPaths>{emptyListText(note, NO_SIGN_IN)}</TextWithSettingsPaths>
       </Message>
     );
   }

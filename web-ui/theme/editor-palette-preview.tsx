@@ -25,10 +25,10 @@ export function EditorPalettePreview({ colors }: { colors: EditorColors }) {
               {line}
             </span>
             <span>
-              {tokens.map(([text, key], place) => (
+              {tokens.map(([text, key], position) => (
                 <span
                   // biome-ignore lint/suspicious/noArrayIndexKey: the sample never changes.
-                  key={place}
+                  key={position}
                   style={{ color: key && colors[key], fontStyle: key === "comment" ? "italic" : undefined }}
                 >
                   {text}

@@ -12,8 +12,10 @@ export async function registerSite(repo: string, { path }: { path: string }): Pr
     const ctx = await openContext();
     const registry = openRegistry(ctx);
     await loadOrganization(ctx);
-    const place = { repo, repoPath: path };
-    const { action, id, row } = await registerOwnRepoSite(place, registry, dnaRepo() ?? null).catch(refused);
+    const location = { repo, repoPath: path };
+    const { action, id, row } = await registerOwnRepoSite(location, registry, dnaRepo() ?? null).catch(
+      refused,
+    );
     const what = action === "updated" ? `Updated ${row.name} (${id})` : `Registered ${row.name}`;
     print(oneLine(`${what}, status: ${row.status}.`));
   } catch (error) {

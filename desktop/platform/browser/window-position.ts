@@ -21,7 +21,7 @@ export interface WindowPosition extends Bounds {
  */
 export interface PositionFile {
   read(): WindowPosition | null;
-  write(place: WindowPosition): void;
+  write(windowPosition: WindowPosition): void;
 }
 
 export function positionFile(path: string): PositionFile {
@@ -34,9 +34,9 @@ export function positionFile(path: string): PositionFile {
       }
     },
     // Synchronous, because the process may be about to end.
-    write(place) {
+    write(windowPosition) {
       try {
-        writeFileSync(path, `${JSON.stringify(place)}\n`, { mode: 0o600 });
+        writeFileSync(path, `${JSON.stringify(windowPosition)}\n`, { mode: 0o600 });
       } catch {
         // The next window then just opens in another position.
       }
@@ -63,15 +63,15 @@ const TITLE_BAR = 32;
  * Returns where to show a window. Moves it to the middle if too little of it would be visible, and maximizes it if it
  * is larger than the screen.
  */
-export function fitInto(screen: Bounds, place: WindowPosition): WindowPosition {
+export function fitInto(screen: Bounds, windowPosition: WindowPosition): WindowPosition {
   const right = screen.left + screen.width;
   const bottom = screen.top + screen.height;
-  const { left, top, width, height, isMaximized } = place;
+  const { left, top, width, height, isMaximized } = windowPosition;
   const isTooLarge = width > screen.width || height > screen.height;
   const isSeen =
     left + width >= screen.left + GRIP && left <= right - GRIP && top >= screen.top && top <= bottom - GRIP;
-  if (isSeen && !isTooLarge) return place;
-  return { ...middleOf(screen, place), isMaximized: isMaximized || isTooLarge };
+  if (isSeen && !isTooLarge) return windowPosition;
+  return { ...middleOf(screen, windowPosition), isMaximized: isMaximized || isTooLarge };
 }
 
 type Size = Pick<Bounds, "width" | "height">;
@@ -99,9 +99,9 @@ export async function screenOf(tab: Tab): Promise<Bounds> {
 
 export async function boundsOf(tab: Tab): Promise<WindowPosition & { state: string }> {
   const { bounds } = await tab.send("Browser.getWindowForTarget");
-  const { windowState, ...place } = isObject(bounds) ? bounds : {};
+  const { windowState, ...position } = isObject(bounds) ? bounds : {};
   const state = String(windowState);
-  const numberOf = (key: string) => Number(Object(place)[key]) || 0;
+  const numberOf = (key: string) => Number(Object(position)[key]) || 0;
   return {
     left: numberOf("left"),
     top: numberOf("top"),
@@ -122,29 +122,35 @@ export async function keepPosition(tab: Tab, file: PositionFile, size: Size): Pr
   const kept = file.read();
   const screen = await screenOf(tab);
   const first = middleOf(screen, size);
-  let place = kept ?? { ...first, isMaximized: first.width < size.width || first.height < size.height };
-  await setBounds(tab, boundsIn(place));
+  let windowPosition = kept ?? {
+    ...first,
+    isMaximized: first.width < size.width || first.height < size.height,
+  };
+  await setBounds(tab, boundsIn(windowPosition));
   if (kept) {
     // Fit the window to its screen after moving it there, because only then does the page report the right screen.
-    place = fitInto(await screenOf(tab), kept);
-    if (place !== kept) await setBounds(tab, boundsIn(place));
+    windowPosition = fitInto(await screenOf(tab), kept);
+    if (windowPosition !== kept) await setBounds(tab, boundsIn(windowPosition));
   }
-  if (place.isMaximized) await setBounds(tab, { windowState: "maximized" });
+  if (windowPosition.isMaximized) await setBounds(tab, { windowState: "maximized" });
 
-  let state = place.isMaximized ? "maximized" : "normal";
-  const look = async () => {
+  let state = windowPosition.isMaximized ? "maximized" : "normal";
+  const check = async () => {
     const now = await boundsOf(tab);
     if (now.state === "minimized") return;
     ({ state } = now);
-    place = { ...(state === "normal" ? boundsIn(now) : place), isMaximized: now.isMaximized };
+    windowPosition = {
+      ...(state === "normal" ? boundsIn(now) : windowPosition),
+      isMaximized: now.isMaximized,
+    };
   };
   tab.listen(({ method, params }) => {
     if (method !== "Runtime.bindingCalled" || params.name !== POSITION_CALL) return;
     // After a change of size, ask the window for its bounds. A closing window no longer answers, so its page reports
     // the position.
     const left = parsePosition(parseJson(String(params.payload)));
-    if (!left) void look().catch(() => undefined);
-    else file.write({ ...place, ...(state === "normal" && boundsIn(left)) });
+    if (!left) void check().catch(() => undefined);
+    else file.write({ ...windowPosition, ...(state === "normal" && boundsIn(left)) });
   });
   await tab.send("Runtime.addBinding", { name: POSITION_CALL, executionContextName: OWN_WORLD });
   await tab.send("Page.addScriptToEvaluateOnNewDocument", { source: WATCH_POSITION, worldName: OWN_WORLD });

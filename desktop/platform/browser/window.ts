@@ -27,7 +27,7 @@ export interface BrowserWindowOptions extends WindowOptions {
   browser: Browser;
   bridge?: Bridge;
   /** With a file, the window opens where it was closed last time. */
-  place: { left: number; top: number } | "middle" | PositionFile;
+  position: { left: number; top: number } | "middle" | PositionFile;
   onMenuKey?(): void;
   /**
    * Whether the window opens again after the browser has crashed. True for the application's windows, not for message
@@ -43,7 +43,7 @@ const CLOSE_LIMIT_MS = 2_000;
 const CRASH_PAUSE_MS = 60_000;
 
 export async function openBrowserWindow(options: BrowserWindowOptions): Promise<BrowserWindow> {
-  const { browser, width, height, place, log } = options;
+  const { browser, width, height, position, log } = options;
   let tab: Tab;
   let address = "";
   let lastCrash = Number.NEGATIVE_INFINITY;
@@ -73,10 +73,10 @@ export async function openBrowserWindow(options: BrowserWindowOptions): Promise<
   async function makeReady(opened: Tab): Promise<void> {
     await prepareTab(opened, options);
     await stayWithin(opened, () => originOf(address), log);
-    if (place !== "middle" && "read" in place) return keepPosition(opened, place, options);
+    if (position !== "middle" && "read" in position) return keepPosition(opened, position, options);
     // Set the size too, because the browser gives a second window the size of the first.
     const bounds =
-      place === "middle" ? middleOf(await screenOf(opened), options) : { width, height, ...place };
+      position === "middle" ? middleOf(await screenOf(opened), options) : { width, height, ...position };
     await setBounds(opened, bounds).catch(() => undefined);
   }
 

@@ -1,7 +1,7 @@
 import { chmodSync, mkdirSync, writeFileSync } from "node:fs";
 import { delimiter, join } from "node:path";
 import { afterEach, describe, expect, it, vi } from "vitest";
-import { filePlace } from "../../../test/bench/index.js";
+import { fileSandbox } from "../../../test/bench/index.js";
 import {
   buildClaudeSpawn,
   claudeBinSync,
@@ -18,7 +18,7 @@ afterEach(() => {
 
 /** Simulates a machine where the agent is in its installer's folder, but not on the search path. */
 function installOffPath(): string {
-  const { home, binDir, env } = filePlace();
+  const { home, binDir, env } = fileSandbox();
   const folder = join(home, ".local", "bin");
   mkdirSync(folder, { recursive: true });
   writeFileSync(join(folder, "claude"), `#!/bin/sh\necho "$@"\n`);
@@ -37,9 +37,9 @@ describe("finding and starting the agent", () => {
   });
 
   it("remembers its path until the cache is reset", async () => {
-    expect(claudeBinSync()).toBe(join(filePlace().binDir, "claude"));
+    expect(claudeBinSync()).toBe(join(fileSandbox().binDir, "claude"));
     const path = installOffPath();
-    expect(claudeBinSync()).toBe(join(filePlace().binDir, "claude"));
+    expect(claudeBinSync()).toBe(join(fileSandbox().binDir, "claude"));
     expect(await resolveClaudeBinary()).toBe(path);
     resetClaudeBinCache();
     expect(claudeBinSync()).toBe(path);

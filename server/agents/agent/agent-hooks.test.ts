@@ -1,7 +1,7 @@
 import { existsSync, lstatSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { beforeEach, describe, expect, it } from "vitest";
-import { git, makeRepo, openPlace } from "../../../test/bench/index.js";
+import { git, makeRepo, openSandbox } from "../../../test/bench/index.js";
 import { isAppHookCommand } from "../../lib/self-invocation.js";
 import { createWorktree } from "../worktrees/worktrees.js";
 import {
@@ -21,7 +21,7 @@ let folder: string;
 let file: string;
 
 beforeEach(() => {
-  folder = openPlace({ apply: true }).root;
+  folder = openSandbox({ apply: true }).root;
   file = settingsLocalPath(folder);
 });
 

@@ -1,7 +1,7 @@
 import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { describe, expect, it } from "vitest";
-import { filePlace } from "../../../test/bench/index.js";
+import { fileSandbox } from "../../../test/bench/index.js";
 import { cleanAgentTitle, getAgentDescriptor, isRegisteredAgent } from "./agent-registry.js";
 import { claudeBaseDirArgs } from "./base-folder.js";
 
@@ -38,7 +38,7 @@ describe("cleanAgentTitle", () => {
 
 describe("claudeBaseDirArgs", () => {
   it("adds the folder, and its settings if there are any", () => {
-    const folder = join(filePlace().home, "team");
+    const folder = join(fileSandbox().home, "team");
     expect(claudeBaseDirArgs(folder).args).toEqual([]);
     mkdirSync(join(folder, ".claude"), { recursive: true });
     expect(claudeBaseDirArgs(folder)).toEqual({

@@ -1,16 +1,16 @@
 import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { beforeEach, describe, expect, it, vi } from "vitest";
-import { openPlace, type Place, steerAgent } from "../../../test/bench/index.js";
+import { openSandbox, type Sandbox, steerAgent } from "../../../test/bench/index.js";
 import { chromeDevtoolsLaunchArgs, chromiumExecutableArgs } from "./browser-devtools.js";
 
-let place: Place;
+let sandbox: Sandbox;
 let project: string;
 
 beforeEach(() => {
   vi.resetModules();
-  place = openPlace({ apply: true });
-  project = join(place.root, "site");
+  sandbox = openSandbox({ apply: true });
+  project = join(sandbox.root, "site");
   mkdirSync(project);
 });
 
@@ -19,7 +19,7 @@ const withArgs = (...args: unknown[]) => ({ mcpServers: { "chrome-devtools": { a
 describe("hasBrowserDevtools", () => {
   it("doesn't wait for the agent, and finds a plugin's server once the agent has answered", async () => {
     const { hasBrowserDevtools, learnBrowserDevtools } = await import("./browser-devtools.js");
-    steerAgent(place.agentDir, {
+    steerAgent(sandbox.agentDir, {
       mcpDelayMs: 300,
       mcpServers: { "plugin:web:Chrome-DevTools": { command: "npx" } },
     });
@@ -35,7 +35,7 @@ describe("chromeDevtoolsLaunchArgs", () => {
 
   it("uses the closest settings that choose a browser", async () => {
     const user = withArgs("--channel=beta");
-    const userFile = join(place.home, ".claude.json");
+    const userFile = join(sandbox.home, ".claude.json");
     writeFileSync(userFile, JSON.stringify(user));
     expect(await launchArgs()).toEqual(["--channel=beta"]);
     writeFileSync(join(project, ".mcp.json"), JSON.stringify(withArgs("--executable-path", "/b")));

@@ -98,10 +98,10 @@ export function chromiumExecutableArgs(
   const chrome = CHROME[platform];
   if (!chrome || exists(chrome)) return [];
   const folders = searchPath.split(delimiter).filter(Boolean);
-  const places =
+  const programs =
     platform === "darwin"
       ? [MAC_CHROMIUM]
       : ["chromium", "chromium-browser"].flatMap((name) => folders.map((folder) => join(folder, name)));
-  const chromium = places.find(exists);
+  const chromium = programs.find(exists);
   return chromium ? ["--executablePath", chromium] : [];
 }

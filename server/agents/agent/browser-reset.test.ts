@@ -2,38 +2,38 @@ import { type ChildProcess, spawn } from "node:child_process";
 import { lstatSync, mkdirSync, symlinkSync } from "node:fs";
 import { join } from "node:path";
 import { beforeEach, describe, expect, it, onTestFinished } from "vitest";
-import { answerTool, isAlive, openPlace, type Place, toolCalls } from "../../../test/bench/index.js";
+import { answerTool, isAlive, openSandbox, type Sandbox, toolCalls } from "../../../test/bench/index.js";
 import { killOrphanedChromeProcesses, resetChromeDevtoolsMcp } from "./browser-reset.js";
 
-let place: Place;
+let sandbox: Sandbox;
 
 beforeEach(() => {
-  place = openPlace({ apply: true });
+  sandbox = openSandbox({ apply: true });
 });
 
 describe("resetChromeDevtoolsMcp", () => {
-  const profile = () => join(place.home, ".cache/chrome-devtools-mcp/chrome-profile");
+  const profile = () => join(sandbox.home, ".cache/chrome-devtools-mcp/chrome-profile");
   const lock = () => join(profile(), "SingletonLock");
 
   beforeEach(() => {
     mkdirSync(profile(), { recursive: true });
     symlinkSync("nowhere-7", lock());
-    answerTool(place, { tool: "pgrep", stdout: "7\n8\n" });
+    answerTool(sandbox, { tool: "pgrep", stdout: "7\n8\n" });
   });
 
   it("kills the browsers and removes the locks that they leave", async () => {
-    answerTool(place, { tool: "pkill", exit: 1 });
+    answerTool(sandbox, { tool: "pkill", exit: 1 });
     const report = { killed: 2, locksRemoved: 1, profileExists: true, warnings: [] };
     expect(await resetChromeDevtoolsMcp({ dryRun: true })).toEqual({ ...report, dryRun: true });
-    expect([toolCalls(place, "pkill"), lstatSync(lock()).isSymbolicLink()]).toEqual([[], true]);
+    expect([toolCalls(sandbox, "pkill"), lstatSync(lock()).isSymbolicLink()]).toEqual([[], true]);
 
     expect(await resetChromeDevtoolsMcp()).toEqual({ ...report, dryRun: false });
-    expect(toolCalls(place, "pkill")[0]?.args).toEqual(["-9", "-f", "chrome-devtools-mcp/chrome-profile"]);
+    expect(toolCalls(sandbox, "pkill")[0]?.args).toEqual(["-9", "-f", "chrome-devtools-mcp/chrome-profile"]);
     expect(() => lstatSync(lock())).toThrow("ENOENT");
   });
 
   it("reports browsers that can't be killed", async () => {
-    answerTool(place, { tool: "pkill", exit: 3, stderr: "not permitted\n" });
+    answerTool(sandbox, { tool: "pkill", exit: 3, stderr: "not permitted\n" });
     expect((await resetChromeDevtoolsMcp()).warnings).toEqual(["pkill returned non-zero: not permitted"]);
   });
 
@@ -43,7 +43,7 @@ describe("resetChromeDevtoolsMcp", () => {
     expect(await resetChromeDevtoolsMcp(options)).toMatchObject({ killed: 0, locksRemoved: 1 });
     expect(await killOrphanedChromeProcesses([], options)).toBe(0);
     expect(said).toEqual(["not available on Windows"]);
-    expect(toolCalls(place, "pgrep")).toEqual([]);
+    expect(toolCalls(sandbox, "pgrep")).toEqual([]);
   });
 });
 

@@ -9,7 +9,7 @@ import {
 } from "node:fs";
 import { join } from "node:path";
 import { beforeEach, describe, expect, it, vi } from "vitest";
-import { openPlace, type Place } from "../../../test/bench/index.js";
+import { openSandbox, type Sandbox } from "../../../test/bench/index.js";
 import { type ChipCard, chipPrintArgs, chipRunProblem, chipSessionArgs, removeChipFile } from "./chip-run.js";
 
 vi.mock("../../lib/self-invocation.js", async (original) => ({
@@ -17,15 +17,15 @@ vi.mock("../../lib/self-invocation.js", async (original) => ({
   hasCliCommand: () => true,
 }));
 
-let place: Place;
+let sandbox: Sandbox;
 let run: string;
 let settings: string;
 
 beforeEach(() => {
-  place = openPlace({ apply: true });
-  run = join(place.dataDir, "chip-runs", "run-1");
+  sandbox = openSandbox({ apply: true });
+  run = join(sandbox.dataDir, "chip-runs", "run-1");
   mkdirSync(run, { recursive: true });
-  settings = join(place.dataDir, "chip-settings");
+  settings = join(sandbox.dataDir, "chip-settings");
 });
 
 const draft = "mcp__gmail_drafts__create_draft";
@@ -59,9 +59,9 @@ describe("chipRunProblem", () => {
 
 describe("the flags of a chip", () => {
   it("restrict a card's agent, under both paths of a linked data directory", async () => {
-    const real = `${place.dataDir}-real`;
-    renameSync(place.dataDir, real);
-    symlinkSync(real, place.dataDir);
+    const real = `${sandbox.dataDir}-real`;
+    renameSync(sandbox.dataDir, real);
+    symlinkSync(real, sandbox.dataDir);
     const target = { source: "site", taskId: "abcde" };
     const args = await chipSessionArgs(chip({ tools: ["Read", draft] }), target);
     expect(args).toEqual([
@@ -72,11 +72,11 @@ describe("the flags of a chip", () => {
     const written = JSON.parse(readFileSync(join(settings, "abcde.json"), "utf8"));
     expect(Object.keys(written)).toEqual(["hooks", "permissions", "skillOverrides", "cleanupPeriodDays"]);
     const { deny } = written.permissions;
-    for (const folder of [place.dataDir, real]) {
+    for (const folder of [sandbox.dataDir, real]) {
       expect(deny).toContain(`Read(/${folder}/config.json*)`);
       expect(deny).toContain(`Edit(/${folder}/chip-runs/run-1/**)`);
     }
-    const signIn = `Read(/${place.claudeConfigDir}/**)`;
+    const signIn = `Read(/${sandbox.claudeConfigDir}/**)`;
     expect(deny).toEqual(expect.arrayContaining(["Read(~/.ssh/**)", signIn, "WebFetch(domain:*.local)"]));
     const { mcpServers } = JSON.parse(readFileSync(join(settings, "abcde.mcp.json"), "utf8"));
     expect(Object.keys(mcpServers)).toEqual(["gmail_drafts"]);
@@ -90,7 +90,7 @@ describe("the flags of a chip", () => {
       "Chips can't use that tool",
     );
     await expect(chipPrintArgs("run-1", [draft], run)).rejects.toThrow("acts on an account");
-    await expect(chipPrintArgs("run-1", ["Read"], place.home)).rejects.toThrow("folder isn't valid");
+    await expect(chipPrintArgs("run-1", ["Read"], sandbox.home)).rejects.toThrow("folder isn't valid");
     expect(existsSync(settings)).toBe(false);
     expect(await chipPrintArgs("run-1", ["Read"], run)).not.toContain("--mcp-config");
   });
@@ -98,16 +98,16 @@ describe("the flags of a chip", () => {
 
 describe("removeChipFile", () => {
   it("removes nothing outside of its folder, whatever the name or a link says", async () => {
-    const kept = join(place.root, "kept");
+    const kept = join(sandbox.root, "kept");
     mkdirSync(kept);
     writeFileSync(join(kept, "a.json"), "");
     symlinkSync(kept, settings);
     await removeChipFile("chip-settings", "a.json");
     for (const name of ["../projects", "..", "", "a/b"]) await removeChipFile("chip-runs", name);
-    symlinkSync(kept, join(place.dataDir, "chip-runs", "link"));
+    symlinkSync(kept, join(sandbox.dataDir, "chip-runs", "link"));
     await removeChipFile("chip-runs", "link");
     expect([existsSync(join(kept, "a.json")), existsSync(run)]).toEqual([true, true]);
     await removeChipFile("chip-runs", "run-1");
-    expect(readdirSync(join(place.dataDir, "chip-runs"))).toEqual([]);
+    expect(readdirSync(join(sandbox.dataDir, "chip-runs"))).toEqual([]);
   });
 });

@@ -10,25 +10,25 @@ import {
 } from "node:fs";
 import { join } from "node:path";
 import { beforeEach, describe, expect, it } from "vitest";
-import { openPlace, type Place } from "../../../test/bench/index.js";
+import { openSandbox, type Sandbox } from "../../../test/bench/index.js";
 import { ensureClaudeFolderTrusted } from "./claude-settings.js";
 
-let place: Place;
+let sandbox: Sandbox;
 let file: string;
 
 beforeEach(() => {
-  place = openPlace({ apply: true });
-  file = join(place.home, ".claude.json");
+  sandbox = openSandbox({ apply: true });
+  file = join(sandbox.home, ".claude.json");
 });
 
 const read = () => JSON.parse(readFileSync(file, "utf8"));
 
 describe("ensureClaudeFolderTrusted", () => {
   it("marks folders as trusted and keeps all other settings", async () => {
-    const folders = ["a", "b", "c"].map((name) => join(place.root, name));
+    const folders = ["a", "b", "c"].map((name) => join(sandbox.root, name));
     const [first = "", second = "", third = ""] = folders;
     for (const folder of folders) mkdirSync(folder);
-    const link = join(place.root, "link");
+    const link = join(sandbox.root, "link");
     symlinkSync(first, link);
     const record = { allowedTools: ["Read"], hasTrustDialogAccepted: false };
     writeFileSync(file, JSON.stringify({ userID: "u", projects: { [first]: record } }));
@@ -42,21 +42,21 @@ describe("ensureClaudeFolderTrusted", () => {
   });
 
   it("keeps the file's mode, and writes to the target of a link", async () => {
-    const target = join(place.root, "dotfiles.json");
+    const target = join(sandbox.root, "dotfiles.json");
     writeFileSync(target, "{}");
     chmodSync(target, 0o600);
     symlinkSync(target, file);
-    await ensureClaudeFolderTrusted(place.root);
+    await ensureClaudeFolderTrusted(sandbox.root);
     expect(lstatSync(file).isSymbolicLink()).toBe(true);
     expect(statSync(target).mode & 0o777).toBe(0o600);
-    expect(read().projects[place.root].hasTrustDialogAccepted).toBe(true);
+    expect(read().projects[sandbox.root].hasTrustDialogAccepted).toBe(true);
   });
 
   it("doesn't change a missing or damaged file", async () => {
-    await ensureClaudeFolderTrusted(place.root);
+    await ensureClaudeFolderTrusted(sandbox.root);
     expect(existsSync(file)).toBe(false);
     writeFileSync(file, '{"projects": ');
-    await ensureClaudeFolderTrusted(place.root);
+    await ensureClaudeFolderTrusted(sandbox.root);
     expect(readFileSync(file, "utf8")).toBe('{"projects": ');
   });
 });

@@ -5,9 +5,9 @@ import { defaultConfig } from "../../../common/records/default-config.js";
 import {
   agentEvent,
   agentLog,
-  openPlace,
+  openSandbox,
   openTeamCloud,
-  type Place,
+  type Sandbox,
   steerAgent,
 } from "../../../test/bench/index.js";
 import { stopBoundRuns } from "../../lib/process/until-server-stops.js";
@@ -19,22 +19,22 @@ import { enhanceClaudeMd } from "./enhance-claude-md.js";
 import { extractJson, type HeadlessOptions, headlessArgs, runHeadlessClaude } from "./headless-claude.js";
 import { NO_TOOLS_FLAGS } from "./restrict-agent.js";
 
-let place: Place;
+let sandbox: Sandbox;
 let usages: AgentUsage[];
 
 beforeEach(() => {
-  place = openPlace({ apply: true });
+  sandbox = openSandbox({ apply: true });
   resetClaudeBinCache();
   usages = [];
   setUsageCapturer((usage) => usages.push(usage));
 });
 
-const startOf = () => agentLog(place.agentDir).find(({ event }) => event === "start");
+const startOf = () => agentLog(sandbox.agentDir).find(({ event }) => event === "start");
 const READING_ROOM = "reading-room";
 
 describe("runHeadlessClaude", () => {
   it("asks an agent that has no tools, and records its usage", async () => {
-    steerAgent(place.agentDir, {
+    steerAgent(sandbox.agentDir, {
       printAnswers: [{ match: "which", system: "short", answer: 'It is {"a": 1}.' }],
     });
     vi.stubEnv("CLAUDECODE", "1");
@@ -49,7 +49,7 @@ describe("runHeadlessClaude", () => {
       ...["--print", "--output-format", "json", "--no-session-persistence"],
       ...[...NO_TOOLS_FLAGS, "--append-system-prompt", "Be short."],
     ]);
-    expect(start?.cwd).toBe(join(place.dataDir, READING_ROOM));
+    expect(start?.cwd).toBe(join(sandbox.dataDir, READING_ROOM));
     expect(start?.env).not.toContain("CLAUDECODE");
     expect(start?.env).toContain("PLENARA_AGENT_WITHOUT_CARD");
   });
@@ -76,25 +76,25 @@ describe("runHeadlessClaude", () => {
   });
 
   it("stops at its time limit", async () => {
-    steerAgent(place.agentDir, { printAnswers: [{ delayMs: 60_000 }] });
+    steerAgent(sandbox.agentDir, { printAnswers: [{ delayMs: 60_000 }] });
     const { exitCode, stderr, usage } = await runHeadlessClaude("", "Hello", 700);
     expect({ exitCode, stderr, usage }).toEqual({ exitCode: null, stderr: "\n[timeout]", usage: undefined });
   });
 
   it("reports that the agent can't be started", async () => {
     const result = await runHeadlessClaude("", "Hello", 60_000, {
-      cwd: `${place.root}/gone`,
+      cwd: `${sandbox.root}/gone`,
       appSkills: true,
     });
-    expect(result).toMatchObject({ exitCode: null, stderr: `${place.root}/gone does not exist` });
+    expect(result).toMatchObject({ exitCode: null, stderr: `${sandbox.root}/gone does not exist` });
   });
 
   it("returns the answer of an agent that ignores its input, without waiting for what it left running", async () => {
     const childMs = 4_000;
-    steerAgent(place.agentDir, { leaveInputUnread: true, printAnswers: [{ answer: "Done.", childMs }] });
+    steerAgent(sandbox.agentDir, { leaveInputUnread: true, printAnswers: [{ answer: "Done.", childMs }] });
     const { exitCode, stdout } = await runHeadlessClaude("", "x".repeat(4_000_000), 60_000);
     expect([exitCode, JSON.parse(stdout).result]).toEqual([0, "Done."]);
-    const { at } = await agentEvent(place.agentDir, "exit");
+    const { at } = await agentEvent(sandbox.agentDir, "exit");
     expect(Date.now() - Date.parse(at)).toBeLessThan(childMs);
   });
 
@@ -117,15 +117,15 @@ describe("runHeadlessClaude", () => {
   });
 
   it("kills the shells of an agent that exceeded its time limit", async () => {
-    steerAgent(place.agentDir, { printAnswers: [{ orders: ["run: sleep 300"] }] });
+    steerAgent(sandbox.agentDir, { printAnswers: [{ orders: ["run: sleep 300"] }] });
     // The test bench fails a test that leaves processes running, so this also checks that `sleep` was killed.
     expect((await runHeadlessClaude("", "Hello", 3_000)).stderr).toContain("[timeout]");
   });
 
   it("stops when the server stops", async () => {
-    steerAgent(place.agentDir, { printAnswers: [{ delayMs: 60_000 }] });
+    steerAgent(sandbox.agentDir, { printAnswers: [{ delayMs: 60_000 }] });
     const run = runHeadlessClaude("", "Hello", 60_000);
-    await agentEvent(place.agentDir, "print");
+    await agentEvent(sandbox.agentDir, "print");
     stopBoundRuns();
     expect(await run).toMatchObject({ exitCode: null, stderr: "\n[aborted]" });
   });
@@ -166,7 +166,10 @@ describe("uploadUsageEvent", () => {
     const cloud = await openTeamCloud();
     await uploadUsageEvent(usage, "s-0");
     const section = { enabled: true, workersUrl: `${cloud.url}/`, apiToken: cloud.token, machineId: "m" };
-    writeFileSync(join(place.dataDir, "config.json"), JSON.stringify({ ...defaultConfig(), cloud: section }));
+    writeFileSync(
+      join(sandbox.dataDir, "config.json"),
+      JSON.stringify({ ...defaultConfig(), cloud: section }),
+    );
     await readTokensOfConfig();
     await uploadUsageEvent(usage, "s-1");
     const [request, ...others] = cloud.requestsTo("POST /usage/event");
@@ -177,11 +180,11 @@ describe("uploadUsageEvent", () => {
 
 describe("runClaudePrint", () => {
   it("returns what the agent printed", async () => {
-    steerAgent(place.agentDir, { printAnswers: [{ answer: "Hi." }] });
+    steerAgent(sandbox.agentDir, { printAnswers: [{ answer: "Hi." }] });
     expect(await runClaudePrint("Hello", { model: "haiku", jsonOutput: false })).toBe("Hi.\n");
     expect(startOf()).toMatchObject({
       args: ["--print", "--no-session-persistence", ...NO_TOOLS_FLAGS, "--model", "haiku"],
-      cwd: join(place.dataDir, READING_ROOM),
+      cwd: join(sandbox.dataDir, READING_ROOM),
     });
   });
 
@@ -190,7 +193,7 @@ describe("runClaudePrint", () => {
     ["failing", { exitCode: 3, stderr: "a\nb\nc\nd" }, "a\nb\nc\nd"],
     ["failing without a word", { exitCode: 3, stdout: "" }, "claude exited with code 3"],
   ])("fails when the agent is %s", async (_, answer, message) => {
-    steerAgent(place.agentDir, { printAnswers: [answer] });
+    steerAgent(sandbox.agentDir, { printAnswers: [answer] });
     await expect(runClaudePrint("Hello", { timeoutMs: "delayMs" in answer ? 700 : 60_000 })).rejects.toThrow(
       new Error(message),
     );
@@ -199,7 +202,7 @@ describe("runClaudePrint", () => {
 
 describe("enhanceClaudeMd", () => {
   it("returns the new text and its cost", async () => {
-    steerAgent(place.agentDir, { printAnswers: [{ match: "Project: Site", answer: " ## Stack\n" }] });
+    steerAgent(sandbox.agentDir, { printAnswers: [{ match: "Project: Site", answer: " ## Stack\n" }] });
     const request = { rawContent: "stack", projectName: "Site" };
     expect(await enhanceClaudeMd(request)).toEqual({ enhancedContent: "## Stack", costUsd: 0.0123 });
   });
@@ -208,7 +211,7 @@ describe("enhanceClaudeMd", () => {
     ["an answer that is no JSON", { stdout: " plain \n" }, { enhancedContent: "plain" }],
     ["an answer in parts", { stdout: '{"result": {"a": 1}}' }, { enhancedContent: '{"a":1}' }],
   ])("accepts %s", async (_, answer, expected) => {
-    steerAgent(place.agentDir, { printAnswers: [answer] });
+    steerAgent(sandbox.agentDir, { printAnswers: [answer] });
     expect(await enhanceClaudeMd({ rawContent: "" })).toEqual(expected);
   });
 
@@ -217,7 +220,7 @@ describe("enhanceClaudeMd", () => {
     [{ stdout: '{"is_error": true}' }, "Claude returned an error: unknown error"],
     [{ exitCode: 1, stdout: "no" }, "Failed to invoke claude for CLAUDE.md enhancement: no"],
   ])("fails for %j", async (answer, message) => {
-    steerAgent(place.agentDir, { printAnswers: [answer] });
+    steerAgent(sandbox.agentDir, { printAnswers: [answer] });
     await expect(enhanceClaudeMd({ rawContent: "" })).rejects.toThrow(new Error(message));
   });
 });

@@ -1,25 +1,25 @@
 import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
-import { agentLog, openPlace, type Place, steerAgent } from "../../../test/bench/index.js";
+import { agentLog, openSandbox, type Sandbox, steerAgent } from "../../../test/bench/index.js";
 import { resetClaudeBinCache } from "./agent-binary.js";
 import { clearMcpCache, discoverMcpServers, listMcpServers } from "./mcp-discovery.js";
 
-let place: Place;
+let sandbox: Sandbox;
 
 beforeEach(() => {
-  place = openPlace({ apply: true });
+  sandbox = openSandbox({ apply: true });
   clearMcpCache();
   resetClaudeBinCache();
 });
 afterEach(() => void vi.restoreAllMocks());
 
 const server = { command: "npx" };
-const questions = () => agentLog(place.agentDir).filter(({ event }) => event === "start").length;
+const questions = () => agentLog(sandbox.agentDir).filter(({ event }) => event === "start").length;
 
 describe("discoverMcpServers", () => {
   it("returns the agent's own list", async () => {
-    steerAgent(place.agentDir, { mcpServers: { "plugin:x:chrome-devtools": server, docs: server } });
+    steerAgent(sandbox.agentDir, { mcpServers: { "plugin:x:chrome-devtools": server, docs: server } });
     expect(await discoverMcpServers()).toEqual([
       { name: "docs", source: "claude-cli" },
       { name: "plugin:x:chrome-devtools", source: "claude-cli" },
@@ -27,11 +27,14 @@ describe("discoverMcpServers", () => {
   });
 
   it("reads the settings files if the agent doesn't answer, and prefers the closest one", async () => {
-    steerAgent(place.agentDir, { mcpFails: true });
-    const project = join(place.root, "site");
+    steerAgent(sandbox.agentDir, { mcpFails: true });
+    const project = join(sandbox.root, "site");
     mkdirSync(project);
-    writeFileSync(join(place.home, ".claude.json"), JSON.stringify({ mcpServers: { b: server, a: server } }));
-    writeFileSync(join(place.claudeConfigDir, "settings.json"), JSON.stringify({ mcpServers: ["c"] }));
+    writeFileSync(
+      join(sandbox.home, ".claude.json"),
+      JSON.stringify({ mcpServers: { b: server, a: server } }),
+    );
+    writeFileSync(join(sandbox.claudeConfigDir, "settings.json"), JSON.stringify({ mcpServers: ["c"] }));
     writeFileSync(join(project, ".mcp.json"), JSON.stringify({ mcpServers: { a: server } }));
     expect(await discoverMcpServers(project)).toEqual([
       { name: "a", source: "project" },
@@ -44,11 +47,11 @@ describe("discoverMcpServers", () => {
 
 describe("listMcpServers", () => {
   it("asks the agent once for all callers, then answers from memory and updates an old list in the background", async () => {
-    steerAgent(place.agentDir, { mcpServers: { docs: server } });
+    steerAgent(sandbox.agentDir, { mcpServers: { docs: server } });
     const [first, second] = await Promise.all([listMcpServers(), listMcpServers("/elsewhere")]);
     expect(first).toEqual([{ name: "docs", source: "claude-cli" }]);
     expect(second).toBe(first);
-    steerAgent(place.agentDir, { mcpServers: { other: server } });
+    steerAgent(sandbox.agentDir, { mcpServers: { other: server } });
     expect(await listMcpServers()).toBe(first);
     expect(questions()).toBe(1);
 
@@ -62,9 +65,9 @@ describe("listMcpServers", () => {
   });
 
   it("asks again as long as only the files have an answer", async () => {
-    steerAgent(place.agentDir, { mcpFails: true });
+    steerAgent(sandbox.agentDir, { mcpFails: true });
     expect(await listMcpServers()).toEqual([]);
-    steerAgent(place.agentDir, { mcpFails: false, mcpServers: { docs: server } });
+    steerAgent(sandbox.agentDir, { mcpFails: false, mcpServers: { docs: server } });
     expect(await listMcpServers()).toHaveLength(1);
   });
 });

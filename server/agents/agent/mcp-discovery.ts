@@ -91,10 +91,10 @@ const userFiles = (): [path: string, source: McpServerSource][] => [
 ];
 
 export async function mcpServersInFiles(projectFolder?: string | null): Promise<McpServer[]> {
-  const places = userFiles();
-  if (projectFolder) places.push([join(projectFolder, ".mcp.json"), "project"]);
+  const files = userFiles();
+  if (projectFolder) files.push([join(projectFolder, ".mcp.json"), "project"]);
   const found = await Promise.all(
-    places.map(async ([path, source]) => {
+    files.map(async ([path, source]) => {
       const file = await readJsonFile<{ mcpServers?: unknown }>(path);
       return ownEntries(file?.mcpServers).map(([name]): [string, McpServerSource] => [name, source]);
     }),

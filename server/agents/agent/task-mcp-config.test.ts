@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { beforeEach, describe, expect, it, vi } from "vitest";
 import type { AppConfig } from "../../../common/records/config.js";
 import { defaultConfig } from "../../../common/records/default-config.js";
-import { openPlace, type Place } from "../../../test/bench/index.js";
+import { openSandbox, type Sandbox } from "../../../test/bench/index.js";
 import { BROWSER_DEVTOOLS_PACKAGE } from "./browser-devtools.js";
 import { npxCommand } from "./mcp-entries.js";
 import {
@@ -20,10 +20,10 @@ vi.mock("../../lib/self-invocation.js", async (original) => ({
   hasCliCommand: (name: string) => commands.has(name),
 }));
 
-let place: Place;
+let sandbox: Sandbox;
 
 beforeEach(() => {
-  place = openPlace({ apply: true });
+  sandbox = openSandbox({ apply: true });
   commands.clear();
   for (const name of ["memory", "docs", "marrowby", "marrowby-card", "board", "studio"])
     commands.add(`${name}-mcp`);
@@ -110,7 +110,7 @@ describe("writeTaskMcpConfig", () => {
 
   it("adds the browser for users who have the devtools server", async () => {
     const settings = { mcpServers: { "chrome-devtools": { args: ["-e", "/my/browser", "--headless"] } } };
-    writeFileSync(join(place.home, ".claude.json"), JSON.stringify(settings));
+    writeFileSync(join(sandbox.home, ".claude.json"), JSON.stringify(settings));
     expect(await serversOf(nothing)).toEqual({
       "chrome-devtools": npxCommand([BROWSER_DEVTOOLS_PACKAGE, "--isolated", "-e", "/my/browser"]),
     });
@@ -137,7 +137,7 @@ describe("buildTaskMcpContext", () => {
       board: "http://127.0.0.1:4000",
       studio: { url: "http://127.0.0.1:4000", workspace: "/work" },
       browserLookupPaths: ["/work", "/repo"],
-      rirorazServerPath: join(place.home, "r.js"),
+      rirorazServerPath: join(sandbox.home, "r.js"),
       cloudEnabled: false,
     });
     expect((await build({}, 4000, { error: "not set up" })).studio).toBeUndefined();

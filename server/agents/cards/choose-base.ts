@@ -76,9 +76,9 @@ async function isCommit(folder: string, ref: string): Promise<boolean> {
   }
 }
 
-async function hasBranch(repo: string, name: string, places: readonly string[]): Promise<boolean> {
+async function hasBranch(repo: string, name: string, prefixes: readonly string[]): Promise<boolean> {
   if (!isBranchName(name)) return false;
-  const patterns = places.map((place) => `refs/${place}${name}`);
+  const patterns = prefixes.map((prefix) => `refs/${prefix}${name}`);
   const { stdout } = await gitRead(repo, ["for-each-ref", "--format=%(refname)", ...patterns]);
   // For "release", git also lists "release/2".
   return stdout.split("\n").some((ref) => ref.endsWith(`/${name}`));

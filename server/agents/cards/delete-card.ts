@@ -14,7 +14,7 @@ import { removeChipFiles } from "../session/remove-chip-files.js";
 import { cleanupTaskWorktree } from "../worktrees/worktrees.js";
 import { assertNobodyElsewhere, findOpenWork, findOwner } from "./card-hold.js";
 import { assertNotFocusManaged } from "./focus-check.js";
-import { type CardPlace, endSession } from "./trash-card.js";
+import { type CardRef, endSession } from "./trash-card.js";
 
 const OPEN_STATES: readonly SessionState[] = ["running", "review", "paused"];
 
@@ -29,7 +29,7 @@ interface Deletion {
  */
 export async function deleteCard(
   ctx: AgentsContext,
-  card: CardPlace,
+  card: CardRef,
   { isMoved = false }: Deletion = {},
 ): Promise<void> {
   await assertNotFocusManaged(ctx, [card.cardId]);
@@ -39,7 +39,7 @@ export async function deleteCard(
 
 async function deleteLockedCard(
   ctx: AgentsContext,
-  { slug, cardId }: CardPlace,
+  { slug, cardId }: CardRef,
   isMoved: boolean,
 ): Promise<void> {
   const board = wholeBoard(await ctx.getBoardManager(slug));
@@ -74,8 +74,8 @@ export async function findTrashWork(ctx: AgentsContext, { slug }: { slug: string
     const owner = await findOwner(ctx, slug, card);
     if (owner) return void work.elsewhere.push({ title: title || id, owner });
     const branch = await findOpenWork(ctx, slug, card);
-    const landed = findCardsMergedInto(id, done).map((one) => one.title || one.id);
-    if (branch) work.unmerged.push({ title: title || id, branch, landed });
+    const merged = findCardsMergedInto(id, done).map((one) => one.title || one.id);
+    if (branch) work.unmerged.push({ title: title || id, branch, landed: merged });
   });
   return work;
 }

@@ -44,12 +44,12 @@ export function findOwnerTask(
   const other = takenOverBy(card, takenAs);
   if (!other || !isAgentThere) return null;
   // A user who was told that a colleague has started is also told when they have finished.
-  const told = isOpen ? other.name : `${other.name}: done`;
-  if (told === toldOfOther) return null;
+  const notice = isOpen ? other.name : `${other.name}: done`;
+  if (notice === toldOfOther) return null;
   return async () => {
     const startedBy = await nameOfOther(ctx, card, other);
     const agent = { cardId, title: title || cardId, workspacePath: folder, startedBy, isDone: !isOpen };
     await noteEndedAgent(slug, agent);
-    await noteTold(told);
+    await noteTold(notice);
   };
 }

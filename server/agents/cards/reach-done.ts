@@ -74,11 +74,11 @@ async function updateTeamworkTask(
 async function traceCommits(
   ctx: AgentsContext,
   { slug, project, cardId, card }: DoneCard,
-  landed: Completion["commits"],
+  mergedCommits: Completion["commits"],
 ): Promise<void> {
   const cloud = project && projectCloud(ctx, project);
   if (!cloud) return;
-  const commits = landed === null ? await commitsOf(ctx, slug, project, card) : landed;
+  const commits = mergedCommits === null ? await commitsOf(ctx, slug, project, card) : mergedCommits;
   if (commits) await ctx.scope.traceCommits({ slug, cardId, commits, ...cloud });
 }
 

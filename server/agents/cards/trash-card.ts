@@ -12,7 +12,7 @@ import { endAgent } from "../session/end-agent.js";
 import { pauseAgent } from "../session/pause-session.js";
 import { assertNotFocusManaged } from "./focus-check.js";
 
-export interface CardPlace {
+export interface CardRef {
   slug: ProjectSlug;
   cardId: string;
 }
@@ -20,7 +20,7 @@ export interface CardPlace {
 /** Moves a card to the trash and ends its agent. Keeps its session, because the card may be taken out again. */
 export async function trashCard(
   ctx: AgentsContext,
-  { isFocus = false, ...card }: CardPlace & { isFocus?: boolean },
+  { isFocus = false, ...card }: CardRef & { isFocus?: boolean },
 ): Promise<void> {
   if (!isFocus) await assertNotFocusManaged(ctx, [card.cardId]);
   // Hold the card's lock. Otherwise a start or completion that is still running would take the card out of the trash
@@ -28,7 +28,7 @@ export async function trashCard(
   await withCardLock(card.cardId, () => trashLockedCard(ctx, card));
 }
 
-async function trashLockedCard(ctx: AgentsContext, { slug, cardId }: CardPlace): Promise<void> {
+async function trashLockedCard(ctx: AgentsContext, { slug, cardId }: CardRef): Promise<void> {
   const board = wholeBoard(await ctx.getBoardManager(slug));
   const card = await board.getCard(cardId);
   await pauseAgent(ctx, slug, cardId, () => board.trashCard(cardId));

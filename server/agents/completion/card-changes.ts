@@ -49,9 +49,9 @@ export async function cardChanges(
   { slug, cardId }: { slug: string; cardId: string },
 ): Promise<CardChanges> {
   const project = await requireProject(ctx, slug);
-  const place = await getSessionContext(ctx, slug, project, cardId);
-  const card = await place.board.getCard(cardId);
-  const found = await findCardWork(place, card);
+  const session = await getSessionContext(ctx, slug, project, cardId);
+  const card = await session.board.getCard(cardId);
+  const found = await findCardWork(session, card);
   if (found.kind !== "here") return found;
   const work = await cardWorkOf(project, card, found.workspace);
   if (!work) {
@@ -101,9 +101,9 @@ async function openChanges(folder: string, chosen: readonly string[]): Promise<R
   const repos = shape.kind !== "multi" ? [null] : chosen.length > 0 ? chosen : shape.repos;
   return Promise.all(
     repos.map(async (repo) => {
-      const place = repo === null ? top : join(folder, repo);
-      const [from, { newFiles }] = await Promise.all([headOf(place), contentOf(place, { isQuick: true })]);
-      return { repo, newFiles, ...(await worktreePatch(place, from, newFiles)) };
+      const path = repo === null ? top : join(folder, repo);
+      const [from, { newFiles }] = await Promise.all([headOf(path), contentOf(path, { isQuick: true })]);
+      return { repo, newFiles, ...(await worktreePatch(path, from, newFiles)) };
     }),
   );
 }

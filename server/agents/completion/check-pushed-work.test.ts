@@ -6,10 +6,10 @@ import { beforeEach, expect, it, vi } from "vitest";
 import { outcomeText } from "../../../common/completion/outcome.js";
 import { answerTool, git, serveOverSsh, toolCalls } from "../../../test/bench/index.js";
 import {
-  type CardPlace,
+  type CardProject,
   colleagueOf,
   isThere,
-  openCardPlace,
+  openCardProject,
 } from "../../../test/flows/card-work.fixture.js";
 import { changeColumn } from "../cards/change-column.js";
 import { recordLanded } from "../merging/landed-upstream.js";
@@ -18,16 +18,16 @@ import { finishCard } from "./finish-card.js";
 
 const ADDRESS = "https://github.com/acme/shop/pull/7";
 
-let site: CardPlace;
+let site: CardProject;
 let team: string;
 let card: { id: string; workspace: string };
 
 beforeEach(async () => {
-  site = await openCardPlace();
-  const { place, ctx, slug, folder } = site;
+  site = await openCardProject();
+  const { sandbox, ctx, slug, folder } = site;
   await ctx.registry.updateMeta(slug, { pushOnComplete: false });
-  team = await colleagueOf(place, folder);
-  serveOverSsh(place, "github.com", "acme/shop.git", await git(folder, "remote", "get-url", "origin"));
+  team = await colleagueOf(sandbox, folder);
+  serveOverSsh(sandbox, "github.com", "acme/shop.git", await git(folder, "remote", "get-url", "origin"));
   await git(folder, "remote", "set-url", "origin", "git@github.com:acme/shop.git");
   card = await site.leave();
 });
@@ -42,8 +42,8 @@ async function commit(folder: string, texts: Record<string, string>): Promise<st
 /** Makes the host report a pull request that the card's agent opened. */
 function answer(state: "OPEN" | "MERGED", headRefOid: string, branch = `plenara/${card.id}`): void {
   const request = { url: ADDRESS, state, number: 7, baseRefName: "main", headRefOid };
-  answerTool(site.place, { tool: "gh", stdout: "[]" });
-  answerTool(site.place, { tool: "gh", words: ["acme/shop", branch], stdout: JSON.stringify([request]) });
+  answerTool(site.sandbox, { tool: "gh", stdout: "[]" });
+  answerTool(site.sandbox, { tool: "gh", words: ["acme/shop", branch], stdout: JSON.stringify([request]) });
 }
 
 /** Merges a pushed branch into the team's base as a single commit. */
@@ -243,7 +243,7 @@ it.each(["MERGED", "OPEN"] as const)(
 it("merges as usual if the host doesn't answer", async () => {
   await commit(card.workspace, { "a.txt": "mine\n" });
   await git(card.workspace, "push", "--quiet", "-u", "origin", "HEAD");
-  answerTool(site.place, { tool: "gh", exit: 4, stderr: "not signed in" });
+  answerTool(site.sandbox, { tool: "gh", exit: 4, stderr: "not signed in" });
   expect(await complete()).toEqual({ ok: true, merged: [{ branch: "main" }] });
   expect(await git(site.folder, "show", "main:a.txt")).toBe("mine");
 });
@@ -275,8 +275,8 @@ it.each([
   ["a branch of its own", null],
   ["its main", "main"],
 ])("finds the pull request of work that was pushed to %s of a fork", async (_, name) => {
-  const { folder, place } = site;
-  const fork = join(place.tmpDir, "fork.git");
+  const { folder, sandbox } = site;
+  const fork = join(sandbox.tmpDir, "fork.git");
   await git(folder, "init", "--quiet", "--bare", fork);
   await git(folder, "remote", "add", "fork", fork);
   const head = await commit(card.workspace, { "a.txt": "mine\n" });
@@ -324,7 +324,7 @@ it("doesn't mistake a colleague's merged pull request for that of a card without
   card = await site.leave();
   await appendFile(join(card.workspace, "a.txt"), "more\n");
   expect(await complete()).toEqual({ ok: true, merged: [{ branch: "main" }] });
-  expect(toolCalls(site.place, "gh")).toEqual([]);
+  expect(toolCalls(site.sandbox, "gh")).toEqual([]);
 });
 
 it("asks about changes since the merge, and offers a command for a base that has drifted", async () => {
@@ -360,12 +360,12 @@ it("asks about changes since the merge, and offers a command for a base that has
 });
 
 it("handles each of a card's repositories by what happened to its own pushed work", async () => {
-  site = await openCardPlace(["api", "web"]);
-  const { place, ctx, slug, folder } = site;
+  site = await openCardProject(["api", "web"]);
+  const { sandbox, ctx, slug, folder } = site;
   await ctx.registry.updateMeta(slug, { pushOnComplete: false });
   const api = join(folder, "api");
-  team = await colleagueOf(place, api);
-  serveOverSsh(place, "github.com", "acme/shop.git", await git(api, "remote", "get-url", "origin"));
+  team = await colleagueOf(sandbox, api);
+  serveOverSsh(sandbox, "github.com", "acme/shop.git", await git(api, "remote", "get-url", "origin"));
   await git(api, "remote", "set-url", "origin", "git@github.com:acme/shop.git");
   const sendUp = async () => {
     card = await site.leave();

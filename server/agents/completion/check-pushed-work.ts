@@ -23,9 +23,9 @@ export async function checkPushedWork(
   work: CardWork,
   { skipBaseSync, dirtyBase }: Pick<ApproveOptions, "skipBaseSync" | "dirtyBase">,
 ): Promise<Blocked | PushedWorkStatuses> {
-  const fates = new Map<CardRepository["repo"], PushedWorkStatus>();
+  const pushedStatuses = new Map<CardRepository["repo"], PushedWorkStatus>();
   // The user has already seen the status and decided.
-  if (skipBaseSync || dirtyBase === "skip") return fates;
+  if (skipBaseSync || dirtyBase === "skip") return pushedStatuses;
   const found = await Promise.all(
     // Check repositories without a worktree as well, because the card's branch may still exist there.
     work.repositories.map(async ({ repo, repoPath, baseRef }) => ({
@@ -33,23 +33,25 @@ export async function checkPushedWork(
       sent: await findPushedWork(repoPath, work.branch, baseRef).catch(toNothing),
     })),
   );
-  const sentUp = found.flatMap(({ repo, sent }) => (sent ? [{ repo, sent }] : []));
-  if (sentUp.length === 0) return fates;
+  const pushedWork = found.flatMap(({ repo, sent }) => (sent ? [{ repo, sent }] : []));
+  if (pushedWork.length === 0) return pushedStatuses;
   setCompletionStep(cardId, "Checking the status of the pushed work…");
   await Promise.all(
-    sentUp.map(async ({ repo, sent }) => {
-      const fate = await fetchPushedWorkStatus(sent, STATUS_TIMEOUT_MS).catch(toNothing);
-      if (fate) fates.set(repo, fate);
+    pushedWork.map(async ({ repo, sent }) => {
+      const pushedStatus = await fetchPushedWorkStatus(sent, STATUS_TIMEOUT_MS).catch(toNothing);
+      if (pushedStatus) pushedStatuses.set(repo, pushedStatus);
     }),
   );
   // If the project pushes completed work, don't ask about open pull requests. Pushing the base brings the work to the
   // team, and the host then counts them as merged.
-  if (project.pushOnComplete) return fates;
+  if (project.pushOnComplete) return pushedStatuses;
   const there = (await withWorktree(work)).map(({ repo }) => repo);
-  const waiting = sentUp.filter(({ repo }) => there.includes(repo) && fates.get(repo)?.openRequest);
-  const requests = [...new Set(waiting.map(({ repo }) => fates.get(repo)?.openRequest))];
+  const waiting = pushedWork.filter(
+    ({ repo }) => there.includes(repo) && pushedStatuses.get(repo)?.openRequest,
+  );
+  const requests = [...new Set(waiting.map(({ repo }) => pushedStatuses.get(repo)?.openRequest))];
   const [open] = waiting;
-  if (!open) return fates;
+  if (!open) return pushedStatuses;
   await returnToReview(sessions, cardId, "The card's pull request is still open.");
   const are = requests.length === 1 ? "pull request of this card is" : "pull requests of this card are";
   const message = `The ${are} still open: ${requests.join(", ")}.`;

@@ -30,17 +30,17 @@ const fullSentence = (error: unknown) => errorMessage(error).replace(/[^.?!]$/, 
 /** Ends the card's session, moves the card to Done, and clears away what the session left on this machine. */
 export async function closeCard(
   ctx: AgentsContext,
-  place: SessionContext,
+  context: SessionContext,
   { card, commits, markTeamworkComplete, merged }: Closing,
 ): Promise<void> {
-  const { slug, project, cardId, board, sessions } = place;
+  const { slug, project, cardId, board, sessions } = context;
   setCompletionStep(cardId, "Closing the session…");
   await endAgent(ctx, slug, cardId);
   inBackground("approve", `usage of ${cardId}`, reportSessionUsage(sessions, board, cardId));
 
   setCompletionStep(cardId, "Moving the card to Done…");
   const completion = { commits, tellsTeamwork: markTeamworkComplete };
-  await reachDone(ctx, { ...place, card }, completion).catch((error: unknown) => {
+  await reachDone(ctx, { ...context, card }, completion).catch((error: unknown) => {
     if (merged.length === 0) throw error;
     const branches = [...new Set(merged.map(({ branch }) => branch))].join(", ");
     throw new RpcError(

@@ -28,15 +28,15 @@ export function isRefused({ state }: PushResult): boolean {
 
 /** Pushes a project's branch again wherever that was refused, after merging what others pushed in the meantime. */
 export async function pushAgain(projectFolder: string, branch: string): Promise<PushResult> {
-  const places = [...refusals.values()]
+  const repositories = [...refusals.values()]
     .filter(({ repository, push }) => push.branch === branch && dirname(repository) === projectFolder)
     .map(({ repository }) => repository);
-  if (places.length === 0 && !(await isGitRepo(projectFolder))) {
+  if (repositories.length === 0 && !(await isGitRepo(projectFolder))) {
     const error = `It is not known any more which repository has to send '${branch}' up. Push it there with git.`;
     return { state: "failed", branch, error };
   }
   let answer: PushResult | undefined;
-  for (const repository of places.length > 0 ? places : [projectFolder]) {
+  for (const repository of repositories.length > 0 ? repositories : [projectFolder]) {
     const push = await mergeAndPush(repository, branch);
     notePush(repository, push);
     if (!answer || isRefused(push)) answer = push;

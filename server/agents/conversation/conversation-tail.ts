@@ -44,7 +44,7 @@ export class ConversationTail {
   }
 
   private inTurn(task: (file: FileHandle) => Promise<void>): Promise<void> {
-    const turn = this.last.then(async () => {
+    const run = this.last.then(async () => {
       const file = await this.openFile();
       if (!file) return;
       try {
@@ -53,8 +53,8 @@ export class ConversationTail {
         await file.close();
       }
     });
-    this.last = turn.catch(() => undefined);
-    return turn;
+    this.last = run.catch(() => undefined);
+    return run;
   }
 
   private async openFile(): Promise<FileHandle | null> {

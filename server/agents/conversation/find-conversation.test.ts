@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, symlinkSync, utimesSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { beforeEach, describe, expect, it, vi } from "vitest";
-import { openPlace, type Place } from "../../../test/bench/index.js";
+import { openSandbox, type Sandbox } from "../../../test/bench/index.js";
 import { SessionManager } from "../../store/sessions/session-manager.js";
 import { contextTokensOf } from "../conversation/context-tokens.js";
 import {
@@ -12,12 +12,12 @@ import {
 } from "../conversation/find-conversation.js";
 import { moveConversation } from "./move-conversation.js";
 
-let place: Place;
+let sandbox: Sandbox;
 let workspace: string;
 
 beforeEach(() => {
-  place = openPlace({ apply: true });
-  workspace = join(place.root, "site.org");
+  sandbox = openSandbox({ apply: true });
+  workspace = join(sandbox.root, "site.org");
   mkdirSync(workspace);
 });
 
@@ -33,9 +33,9 @@ async function addConversation(id: string, ageS = 0, text = ""): Promise<string>
 
 describe("conversations", () => {
   it("are in the agent's own folder, which is named after the workspace's real path", async () => {
-    const link = join(place.root, "link");
+    const link = join(sandbox.root, "link");
     symlinkSync(workspace, link);
-    const expected = join(place.claudeConfigDir, "projects", workspace.replace(/[^A-Za-z0-9]/g, "-"));
+    const expected = join(sandbox.claudeConfigDir, "projects", workspace.replace(/[^A-Za-z0-9]/g, "-"));
     expect(await agentProjectDir(link)).toBe(expected);
   });
 
@@ -60,7 +60,7 @@ describe("conversations", () => {
     expect(await find(null)).toBe(newest);
     expect(await findTranscriptById("../first")).toBeNull();
     const others = ["a", "b", "c"].map((name) =>
-      join(place.claudeConfigDir, "projects", name, `${name}.jsonl`),
+      join(sandbox.claudeConfigDir, "projects", name, `${name}.jsonl`),
     );
     for (const path of others) {
       mkdirSync(dirname(path));
@@ -73,7 +73,7 @@ describe("conversations", () => {
     const file = await addConversation("talk");
     mkdirSync(join(dirname(file), "talk"));
     writeFileSync(join(dirname(file), "talk", "helper.jsonl"), "");
-    const next = join(place.root, "my_shop, Größe M");
+    const next = join(sandbox.root, "my_shop, Größe M");
     mkdirSync(next);
     expect(await moveConversation("other", next)).toBe(false);
     for (const _ of ["moved", "there already"]) {
@@ -86,7 +86,7 @@ describe("conversations", () => {
   });
 
   it("are assigned to a session only if no other one started since", async () => {
-    mkdirSync(join(place.dataDir, "projects", "site"), { recursive: true });
+    mkdirSync(join(sandbox.dataDir, "projects", "site"), { recursive: true });
     const sessions = new SessionManager("site");
     const idOf = () => claudeSessionIdOf(sessions, "abcde", workspace);
     expect(await idOf()).toBeNull();
@@ -96,7 +96,7 @@ describe("conversations", () => {
     await addConversation("two");
     expect(await idOf()).toBeNull();
 
-    workspace = join(place.root, "other");
+    workspace = join(sandbox.root, "other");
     mkdirSync(workspace);
     await addConversation("three");
     expect(await idOf()).toBe("three");

@@ -11,8 +11,8 @@ const projectsDir = () => join(claudeConfigDir(), "projects");
 /** Returns the folder where the agent stores a workspace's conversations, each as `<session id>.jsonl`. */
 export async function agentProjectDir(workspace: string): Promise<string> {
   // The agent names the folder after the workspace's real path, even if it was started through a link.
-  const place = await realpath(workspace).catch(() => workspace);
-  return join(projectsDir(), place.replace(/[^A-Za-z0-9]/g, "-"));
+  const realPath = await realpath(workspace).catch(() => workspace);
+  return join(projectsDir(), realPath.replace(/[^A-Za-z0-9]/g, "-"));
 }
 
 /**

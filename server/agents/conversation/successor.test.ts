@@ -1,7 +1,7 @@
 import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, it } from "vitest";
-import { openPlace } from "../../../test/bench/index.js";
+import { openSandbox } from "../../../test/bench/index.js";
 import { agentProjectDir } from "./find-conversation.js";
 import { isSuccessor, successorsOf } from "./successor.js";
 
@@ -17,8 +17,8 @@ it.each<[string, string[], boolean]>([
   ["one that says less", earlier.slice(0, 2), false],
   ["one without words", ["{}"], false],
 ])("checks whether an agent continued in %s: %s", async (_, lines, expected) => {
-  const place = openPlace({ apply: true });
-  const folder = await agentProjectDir(place.home);
+  const sandbox = openSandbox({ apply: true });
+  const folder = await agentProjectDir(sandbox.home);
   mkdirSync(folder, { recursive: true });
   const write = (id: string, text: readonly string[]) => {
     writeFileSync(join(folder, `${id}.jsonl`), `${text.join("\n")}\n`);
@@ -26,5 +26,5 @@ it.each<[string, string[], boolean]>([
   write("old", earlier);
   write("new", lines);
   expect(await successorsOf(join(folder, "old.jsonl"))).toEqual(expected ? ["new"] : []);
-  expect(await isSuccessor(place.home, "old", "new")).toBe(expected);
+  expect(await isSuccessor(sandbox.home, "old", "new")).toBe(expected);
 });

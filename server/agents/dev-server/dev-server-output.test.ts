@@ -39,7 +39,7 @@ it("keeps the newest lines of the log", () => {
 });
 
 it("returns the lowest port that isn't a debugger's", () => {
-  const row = (place: string) => `node 12 me 20u IPv4 0t0 TCP ${place} (LISTEN)\n`;
+  const row = (address: string) => `node 12 me 20u IPv4 0t0 TCP ${address} (LISTEN)\n`;
   expect(lowestPort(row("127.0.0.1:9229") + row("*:8080") + row("[::1]:3000"))).toBe(3000);
   expect(lowestPort(row("127.0.0.1:9229"))).toBeNull();
 });

@@ -3,7 +3,7 @@ import { existsSync, writeFileSync } from "node:fs";
 import { mkdir, mkdtemp, readdir, rm, stat, symlink, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { afterEach, beforeEach, expect, it } from "vitest";
-import { agentEvent, filePlace, git, makeRepo, steerAgent } from "../../../test/bench/index.js";
+import { agentEvent, fileSandbox, git, makeRepo, steerAgent } from "../../../test/bench/index.js";
 import { DevServerRuns } from "./dev-server-runs.js";
 
 /**
@@ -24,9 +24,9 @@ const DEV_SERVER = {
     createServer().listen(0, "127.0.0.1");`,
 };
 
-const place = filePlace();
+const sandbox = fileSandbox();
 const projectId = "shop";
-const copy = join(place.runDir, projectId);
+const copy = join(sandbox.runDir, projectId);
 let repoPath: string;
 let open: DevServerRuns;
 
@@ -37,7 +37,7 @@ beforeEach(async () => {
   repoPath = await makeRepo({ files: DEV_SERVER, run: ["branch draft"] });
 });
 
-const propose = (answer: object) => steerAgent(place.agentDir, { printAnswers: [{ answer }] });
+const propose = (answer: object) => steerAgent(sandbox.agentDir, { printAnswers: [{ answer }] });
 
 /** With the default times, only the server's own output can show its address. */
 function openRuns(times = { searchMs: 60_000, pollMs: 60_000 }) {
@@ -51,7 +51,7 @@ const stubbornChildren = () =>
     .split("\n")
     .filter((line) => line.endsWith(" serve.mjs"));
 
-const eventually = <T>(look: () => T) => expect.poll(look, { timeout: 30_000 });
+const eventually = <T>(read: () => T) => expect.poll(read, { timeout: 30_000 });
 
 it("reports a run from the installation to the address, and leaves nothing behind when it's stopped", async () => {
   const { runs, start } = openRuns();
@@ -79,7 +79,7 @@ it("reports a run from the installation to the address, and leaves nothing behin
 });
 
 it("runs with the settings that git ignores, but hides them from the agent and from links", async () => {
-  const away = await mkdtemp(join(place.tmpDir, "away-"));
+  const away = await mkdtemp(join(sandbox.tmpDir, "away-"));
   await symlink(away, join(repoPath, "out"));
   const files = { ".gitignore": ".env*\nnode_modules/\n", "api/a.txt": "a", "web/.env": "branch" };
   for (const [path, text] of Object.entries(files)) {
@@ -97,9 +97,9 @@ it("runs with the settings that git ignores, but hides them from the agent and f
 
   const { runs, start } = openRuns();
   const show = "cat .env api/.env.local web/.env; echo; sleep 60";
-  steerAgent(place.agentDir, { printAnswers: [{ answer: { command: show }, delayMs: 500 }] });
+  steerAgent(sandbox.agentDir, { printAnswers: [{ answer: { command: show }, delayMs: 500 }] });
   const starting = start("main");
-  await agentEvent(place.agentDir, "start", ({ cwd }) => cwd === copy);
+  await agentEvent(sandbox.agentDir, "start", ({ cwd }) => cwd === copy);
   expect(existsSync(join(copy, ".env"))).toBe(false);
   const state = await starting;
   await eventually(() => state.log.join("")).toBe("ownownbranch");
@@ -122,9 +122,9 @@ it("replaces a project's run, even if that is still being prepared", async () =>
 
 it("can be stopped while the agent is still looking for the command", async () => {
   const { runs, start } = openRuns();
-  steerAgent(place.agentDir, { printAnswers: [{ answer: {}, delayMs: 60_000 }] });
+  steerAgent(sandbox.agentDir, { printAnswers: [{ answer: {}, delayMs: 60_000 }] });
   const starting = start();
-  await agentEvent(place.agentDir, "start", ({ cwd }) => cwd === copy);
+  await agentEvent(sandbox.agentDir, "start", ({ cwd }) => cwd === copy);
   await runs.stop(projectId);
   expect(await starting).toMatchObject({ status: "stopped", error: null });
 });

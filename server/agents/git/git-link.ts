@@ -17,7 +17,7 @@ export function assertGitLinkIntact(folder: string): void {
   if (top === undefined) return;
   const guarded = [top, join(getDataDir(), "chip-runs")].map(identityOf).filter((id) => id !== null);
   const refuseInside = (path: string) => {
-    if (foldersUpwards(path).some((place) => guarded.includes(identityOf(place) ?? ""))) refuse();
+    if (foldersUpwards(path).some((folder) => guarded.includes(identityOf(folder) ?? ""))) refuse();
   };
 
   let entry = join(top, ".git");
@@ -44,9 +44,9 @@ function refuse(): never {
 
 type StatFunction = typeof lstatSync | typeof statSync;
 
-function tryStat(path: string, look: StatFunction) {
+function tryStat(path: string, readStats: StatFunction) {
   try {
-    return look(path, { bigint: true });
+    return readStats(path, { bigint: true });
   } catch {
     return null;
   }

@@ -55,7 +55,7 @@ export async function findUnlandedWork(
   const [base, isThere] = await Promise.all([findBase(repo, baseRef), refExists(repo, ref)]);
   if (!isThere) return null;
   const bases = base?.refs.length ? base.refs : ["HEAD"];
-  for (const place of bases) if (await holdsWorkOf(repo, place, ref)) return null;
+  for (const candidate of bases) if (await holdsWorkOf(repo, candidate, ref)) return null;
   // A card may start from a merge of the local base and its remote-tracking branch. That merge isn't the card's own
   // work.
   if (!(await hasOwnCommits(repo, ref, bases))) return null;

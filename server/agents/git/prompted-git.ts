@@ -16,8 +16,8 @@ const KILL_GRACE_MS = 2_000;
 export function runPromptedGit(args: readonly string[], options: PromptedOptions): Promise<ProcessResult> {
   return new Promise((resolve) => {
     let timedOut = false;
-    const { timeoutMs, ...place } = options;
-    const child = spawn("git", args, { ...place, stdio: "inherit" });
+    const { timeoutMs, ...context } = options;
+    const child = spawn("git", args, { ...context, stdio: "inherit" });
     const limit = setTimeout(() => {
       timedOut = true;
       void endTree(child.pid);
@@ -32,9 +32,9 @@ export function runPromptedGit(args: readonly string[], options: PromptedOptions
 }
 
 export function runPromptedGitSync(args: readonly string[], options: PromptedOptions): ProcessResult {
-  const { timeoutMs, ...place } = options;
+  const { timeoutMs, ...context } = options;
   const run = spawnSync("git", args, {
-    ...place,
+    ...context,
     stdio: "inherit",
     timeout: timeoutMs,
     killSignal: "SIGKILL",

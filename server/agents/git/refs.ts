@@ -54,9 +54,10 @@ export async function checkedOutBranch(folder: string): Promise<string | null> {
  * there is no such branch, since it may be a commit.
  */
 export async function revisionOf(repo: string, name: string): Promise<string> {
-  const places = [`refs/heads/${name}`, `refs/remotes/${name}`];
-  const found = (await gitFind(repo, ["for-each-ref", "--format=%(refname)", ...places]))?.split("\n") ?? [];
-  return places.find((ref) => found.includes(ref)) ?? name;
+  const candidates = [`refs/heads/${name}`, `refs/remotes/${name}`];
+  const found =
+    (await gitFind(repo, ["for-each-ref", "--format=%(refname)", ...candidates]))?.split("\n") ?? [];
+  return candidates.find((ref) => found.includes(ref)) ?? name;
 }
 
 export async function refExists(repo: string, ref: string): Promise<boolean> {

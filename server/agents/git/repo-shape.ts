@@ -26,16 +26,16 @@ export type Keeping = { kind: "own" } | { kind: "part"; of: string } | { kind: "
 
 export async function keepingOf(folder: string): Promise<Keeping> {
   if (await isGitRepo(folder)) return { kind: "own" };
-  const place = await realPathOf(folder);
-  const { top, folders } = await findRepository(place);
-  if (!folders || !(await entryExists(place))) return { kind: "none" };
+  const realPath = await realPathOf(folder);
+  const { top, folders } = await findRepository(realPath);
+  if (!folders || !(await entryExists(realPath))) return { kind: "none" };
   // A bare repository.
   if (folders.gitDir === top) return { kind: "own" };
   // Only count the repository if it tracks files in this folder. Many people keep their settings in one that spans
   // their whole home folder but tracks only a few files.
   const isKept =
-    (await gitFind(place, ["rev-parse", "--verify", "--quiet", "HEAD:./"])) ||
-    (await gitFind(place, ["ls-files", "-z"]));
+    (await gitFind(realPath, ["rev-parse", "--verify", "--quiet", "HEAD:./"])) ||
+    (await gitFind(realPath, ["ls-files", "-z"]));
   return isKept ? { kind: "part", of: await asReached(folder, top) } : { kind: "none" };
 }
 

@@ -11,7 +11,7 @@ export function threadSlices() {
   return {
     isOver: () => Date.now() >= end,
     async next(): Promise<void> {
-      await ownTurn();
+      await waitForEventLoop();
       end = Date.now() + SLICE_MS;
     },
   };
@@ -33,10 +33,10 @@ let last = Promise.resolve();
  * Waits for the next turn of the event loop. If several computations wait, each one gets a turn of its own, so that
  * they don't block the thread together.
  */
-function ownTurn(): Promise<void> {
+function waitForEventLoop(): Promise<void> {
   last = last.then(() => nextTurn());
   return last;
 }
 
 /** Await this before starting a process, because each start blocks the thread for milliseconds. */
-export const waitToStart = ownTurn;
+export const waitToStart = waitForEventLoop;

@@ -62,10 +62,10 @@ async function rebasedIn(repo: string, branch: string): Promise<string | null> {
   const names = await readdir(others).catch(() => []);
   const gitDirs = [commonDir, ...names.map((name) => join(others, name))];
   const found = await mapInParallel(gitDirs, FILES_AT_ONCE, (dir) => isRebasing(dir, branch));
-  const place = gitDirs[found.indexOf(true)];
-  if (place === undefined) return null;
-  if (place === commonDir) return gitDir === commonDir ? top : dirname(commonDir);
-  const folder = dirname(resolve(place, await readText(join(place, "gitdir"))));
+  const rebasingDir = gitDirs[found.indexOf(true)];
+  if (rebasingDir === undefined) return null;
+  if (rebasingDir === commonDir) return gitDir === commonDir ? top : dirname(commonDir);
+  const folder = dirname(resolve(rebasingDir, await readText(join(rebasingDir, "gitdir"))));
   // Ignore a rebase in a deleted folder, because nobody can abort it.
   return (await entryExists(folder)) ? folder : null;
 }

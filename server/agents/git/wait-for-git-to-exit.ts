@@ -8,7 +8,7 @@ const RECHECK_AFTER_MS = 100;
  * Waits until the git process that `isIt` recognises by its arguments has exited. Throws if that takes too long. Call
  * this before cleaning up after a killed server, because git keeps running without it.
  */
-export async function waitForGitToExit(place: string, isIt: (args: string) => boolean): Promise<void> {
+export async function waitForGitToExit(folder: string, isIt: (args: string) => boolean): Promise<void> {
   const isAtWork = async () => {
     const { stdout } = await runProcess("ps", ["-axww", "-o", "args="]);
     return stdout.split("\n").some(isIt);
@@ -16,7 +16,7 @@ export async function waitForGitToExit(place: string, isIt: (args: string) => bo
   const deadline = Date.now() + PATIENCE_MS;
   while (await isAtWork()) {
     if (Date.now() > deadline)
-      throw new Error(`Git is still working on ${place}. Try again when it is through.`);
+      throw new Error(`Git is still working on ${folder}. Try again when it is through.`);
     await wait(RECHECK_AFTER_MS);
   }
 }

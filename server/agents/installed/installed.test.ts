@@ -1,17 +1,17 @@
 import { mkdirSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { beforeEach, expect, it, vi } from "vitest";
-import { openPlace, type Place } from "../../../test/bench/index.js";
+import { openSandbox, type Sandbox } from "../../../test/bench/index.js";
 import { listAgentSkills } from "./list-agent-skills.js";
 import { listSlashCommands } from "./list-slash-commands.js";
 
-let place: Place;
+let sandbox: Sandbox;
 let repo: string;
 
 beforeEach(() => {
-  place = openPlace({ apply: true });
-  repo = join(place.home, "work", "site");
-  vi.stubEnv("PLENARA_HARNESS_DIR", join(place.root, "harness"));
+  sandbox = openSandbox({ apply: true });
+  repo = join(sandbox.home, "work", "site");
+  vi.stubEnv("PLENARA_HARNESS_DIR", join(sandbox.root, "harness"));
   return () => vi.unstubAllEnvs();
 });
 
@@ -21,9 +21,9 @@ function put(path: string, text = ""): void {
 }
 
 function installPlugin(): string {
-  const folder = join(place.root, "plugin");
+  const folder = join(sandbox.root, "plugin");
   const plugins = { "tools@market": [{ installPath: folder }], broken: [], other: [{}] };
-  put(join(place.claudeConfigDir, "plugins", "installed_plugins.json"), JSON.stringify({ plugins }));
+  put(join(sandbox.claudeConfigDir, "plugins", "installed_plugins.json"), JSON.stringify({ plugins }));
   return folder;
 }
 
@@ -34,8 +34,8 @@ it("lists each command once: a project's before the user's, and the user's befor
     join(plugin, "commands", "lint.md"),
     "---\nDescription : 'Lints'\ndescription: later\n---\ndescription: no",
   );
-  put(join(place.claudeConfigDir, "commands", "review.md"));
-  put(join(place.claudeConfigDir, "commands", "notes.txt"));
+  put(join(sandbox.claudeConfigDir, "commands", "review.md"));
+  put(join(sandbox.claudeConfigDir, "commands", "notes.txt"));
   put(join(repo, ".claude", "commands", "review.md"), "no front matter\ndescription: no\n---");
   const lint = { name: "lint", source: "plugin", plugin: "tools", description: "Lints" };
   expect(await listSlashCommands(repo)).toEqual([lint, { name: "review", source: "project" }]);
@@ -44,10 +44,10 @@ it("lists each command once: a project's before the user's, and the user's befor
 
 it("lists each skill once, from the folder that is closest to the agent", async () => {
   put(join(installPlugin(), "skills", "lint", "SKILL.md"), '---\nname: "Linter"\n---\n');
-  put(join(place.root, "harness", "dna", "SKILL.md"), "---\ndescription: bundled\n---\n");
-  put(join(place.claudeConfigDir, "skills", "empty", "README.md"));
+  put(join(sandbox.root, "harness", "dna", "SKILL.md"), "---\ndescription: bundled\n---\n");
+  put(join(sandbox.claudeConfigDir, "skills", "empty", "README.md"));
   put(
-    join(place.claudeConfigDir, "skills", "mail", "SKILL.md"),
+    join(sandbox.claudeConfigDir, "skills", "mail", "SKILL.md"),
     "---\ndescription: >-\n  Writes mails:\n  short ones\nname: mail\n---\n",
   );
   put(join(dirname(repo), ".claude", "skills", "dna", "SKILL.md"), "---\ndescription: outer\n---\n");
@@ -61,6 +61,6 @@ it("lists each skill once, from the folder that is closest to the agent", async 
 });
 
 it("treats a damaged plugin registry as empty", async () => {
-  put(join(place.claudeConfigDir, "plugins", "installed_plugins.json"), "{");
+  put(join(sandbox.claudeConfigDir, "plugins", "installed_plugins.json"), "{");
   expect(await listSlashCommands(repo)).toEqual([]);
 });

@@ -29,8 +29,8 @@ export async function listAgentSkills(folder?: string | null): Promise<AgentSkil
       skillsIn(join(plugin.folder, "skills"), { source: "plugin", plugin: plugin.name }),
     ),
     skillsIn(join(claudeConfigDir(), "skills"), { source: "user" }),
-    ...projectFolders(folder).map((place) =>
-      skillsIn(join(place, ".claude", "skills"), { source: "project" }),
+    ...projectFolders(folder).map((current) =>
+      skillsIn(join(current, ".claude", "skills"), { source: "project" }),
     ),
   ]);
   const byId = new Map(lists.flat().map((skill) => [skill.id, skill]));
@@ -42,14 +42,14 @@ export async function listAgentSkills(folder?: string | null): Promise<AgentSkil
  * user's.
  */
 function projectFolders(folder: string | null | undefined): string[] {
-  const places: string[] = [];
-  let place = folder ? resolve(folder) : null;
-  while (place && places.length < MAX_PARENTS) {
-    places.unshift(place);
-    const parent = dirname(place);
-    place = parent === place ? null : parent;
+  const folders: string[] = [];
+  let current = folder ? resolve(folder) : null;
+  while (current && folders.length < MAX_PARENTS) {
+    folders.unshift(current);
+    const parent = dirname(current);
+    current = parent === current ? null : parent;
   }
-  return places.filter((other) => other !== homedir());
+  return folders.filter((other) => other !== homedir());
 }
 
 async function skillsIn(folder: string, origin: Origin): Promise<AgentSkillEntry[]> {

@@ -1,11 +1,11 @@
 import { existsSync, mkdirSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, it } from "vitest";
-import { openPlace } from "../../../test/bench/index.js";
+import { openSandbox } from "../../../test/bench/index.js";
 import { deleteConflictCopies, findConflictCopies } from "./conflict-copies.js";
 
 it("finds and deletes conflict copies, and nothing else", async () => {
-  const { root } = openPlace();
+  const { root } = openSandbox();
   const put = (path: string) => {
     mkdirSync(join(root, path, ".."), { recursive: true });
     writeFileSync(join(root, path), "12345");

@@ -54,9 +54,9 @@ export async function notePlaced(
   if (files.length === 0 || (await isMainCheckout(workspace))) return;
   const folder = await realPathOf(workspace);
   const placed = await mapInParallel(files, FILES_AT_ONCE, async (path) => {
-    const place = join(folder, path);
-    const sha256 = digests.get(path) ?? (await digestOfFile(place));
-    return [path, { sha256, ...(await sizeAndTimesOf(place)) }] as const;
+    const realPath = join(folder, path);
+    const sha256 = digests.get(path) ?? (await digestOfFile(realPath));
+    return [path, { sha256, ...(await sizeAndTimesOf(realPath)) }] as const;
   });
   const bornAt = await birthOf(folder);
   await updateJsonFile<PlacedFiles>(getPlacedFilesPath(folder), (known) => {

@@ -17,8 +17,8 @@ export async function realPathIn(workspace: string, path: string): Promise<strin
       missing.unshift(basename(known));
       known = dirname(known);
     }
-    const [top, place] = await Promise.all([realpath(workspace), realpath(known)]);
-    return isInside(place, top) ? join(place, ...missing) : null;
+    const [top, realPath] = await Promise.all([realpath(workspace), realpath(known)]);
+    return isInside(realPath, top) ? join(realPath, ...missing) : null;
   } catch {
     return null;
   }
@@ -42,15 +42,15 @@ export function realPathFinder(workspace: string): (path: string) => Promise<Rea
     );
     // Resolve the whole path if the file is a link or can't be read. For other files, resolving the folder is enough.
     if (stats === undefined || stats?.isSymbolicLink()) {
-      const place = await realPathIn(workspace, path);
-      return place === null ? null : { path: place, stats: null };
+      const realPath = await realPathIn(workspace, path);
+      return realPath === null ? null : { path: realPath, stats: null };
     }
     const above = dirname(path);
     const folder = folders.get(above) ?? realPathIn(workspace, above);
     folders.set(above, folder);
-    const place = await folder;
-    return place === null
+    const realPath = await folder;
+    return realPath === null
       ? null
-      : { path: join(place, basename(path)), stats: stats?.isFile() ? stats : null };
+      : { path: join(realPath, basename(path)), stats: stats?.isFile() ? stats : null };
   };
 }

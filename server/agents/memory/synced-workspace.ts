@@ -143,12 +143,12 @@ export async function workspacesAround(
   worktree: string,
 ): Promise<{ workspace: SyncedWorkspace; part: string }[]> {
   // If a card works in several repositories, its workspace is the folder above their worktrees.
-  const places = [
+  const folders = [
     { folder: worktree, part: "" },
     { folder: dirname(worktree), part: `${basename(worktree)}/` },
   ];
   const found = await Promise.all(
-    places.map(async ({ folder, part }) => ({ workspace: await syncedWorkspace(folder), part })),
+    folders.map(async ({ folder, part }) => ({ workspace: await syncedWorkspace(folder), part })),
   );
   return found.flatMap(({ workspace, part }) => (workspace ? [{ workspace, part }] : []));
 }

@@ -23,13 +23,13 @@ export async function commit(folder: string, files: Record<string, string>): Pro
   return git(folder, "rev-parse", "HEAD");
 }
 
-export interface CardPlace {
+export interface CardCheckout {
   repo: string;
   /** The card's worktree, on the branch "plenara/card". */
   worktree: string;
 }
 
-export async function makeCard(options: RepoOptions = {}): Promise<CardPlace> {
+export async function makeCard(options: RepoOptions = {}): Promise<CardCheckout> {
   const repo = await makeRepo(options);
   const worktree = join(repo, "../card");
   await git(repo, "worktree", "add", "--quiet", "-b", "plenara/card", worktree);

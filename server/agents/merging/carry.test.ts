@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { describe, expect, it, vi } from "vitest";
 import { git } from "../../../test/bench/index.js";
 import { approveFolder, folderTrustState } from "../../store/trust/folder-trust.js";
-import { type CardPlace, commit, makeCard, write } from "./card.fixture.js";
+import { type CardCheckout, commit, makeCard, write } from "./card.fixture.js";
 import { carryLocalChanges, prepareCarry } from "./carry.js";
 import { fastForwardLand } from "./fast-forward.js";
 import { mergeCarriedFile } from "./merge-carried-file.js";
@@ -11,7 +11,7 @@ import { mergeCarriedFile } from "./merge-carried-file.js";
 const LINES = "1\n2\n3\n4\n5\n";
 
 /** A card that changes the end of a file while the user edits its beginning in the base's checkout. */
-async function makeEdited(): Promise<CardPlace & { backupRoot: string }> {
+async function makeEdited(): Promise<CardCheckout & { backupRoot: string }> {
   const card = await makeCard({ files: { "ä [1].txt": LINES, run: LINES } });
   await commit(card.worktree, { "ä [1].txt": "1\n2\n3\n4\ncard\n" });
   await write(card.repo, { "ä [1].txt": "mine\n2\n3\n4\n5\n" });

@@ -1,12 +1,12 @@
 import { open, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { beforeEach, expect, it } from "vitest";
-import { openPlace } from "../../../test/bench/index.js";
+import { openSandbox } from "../../../test/bench/index.js";
 import { type Exchange, exchangeFile, holds, takeBack } from "./exchange-file.js";
 
 let exchange: Exchange;
 beforeEach(async () => {
-  const { tmpDir } = openPlace();
+  const { tmpDir } = openSandbox();
   const at = (name: string) => join(tmpDir, name);
   const texts = { original: Buffer.from("old"), next: Buffer.from("new") };
   exchange = { path: at("a.txt"), nextPath: at("next"), originalPath: at("original"), ...texts };

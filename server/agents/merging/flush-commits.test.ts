@@ -18,9 +18,9 @@ it("flushes an agent's new commits before the base moves", async () => {
   const bases: string[] = [];
   sync.mockImplementation(async () => void bases.push(readFileSync(main, "utf8")));
   const syncedKeys = nothingSynced;
-  const landed = await mergeAndCleanWorktree(repo, worktree, "card", "main", { syncedKeys });
+  const result = await mergeAndCleanWorktree(repo, worktree, "card", "main", { syncedKeys });
   vi.restoreAllMocks();
-  expect(landed).toMatchObject({ kind: "landed", landedOn: "main" });
+  expect(result).toMatchObject({ kind: "landed", landedOn: "main" });
   // Three objects: the commit, its folder and its file.
   expect(bases.filter((base) => base === before)).toHaveLength(3);
 });

@@ -53,9 +53,9 @@ async function merge(repo: string, branch: string, ref: string): Promise<BranchM
   }
   const merged = fork === before.commit ? null : await mergeCommits(repo, before.commit, incoming);
   if (merged && "files" in merged) {
-    const place = merged.files.length > 0 ? ` in ${merged.files.join(", ")}` : "";
+    const location = merged.files.length > 0 ? ` in ${merged.files.join(", ")}` : "";
     return failure(
-      `'${branch}' and '${shown}' conflict${place}. Merge them by hand, then send '${branch}' up again.`,
+      `'${branch}' and '${shown}' conflict${location}. Merge them by hand, then send '${branch}' up again.`,
       true,
     );
   }

@@ -83,8 +83,8 @@ describe("a card in several repositories", () => {
       await makeRepo({ at: join(project, name), files: { "a.txt": "1\n" }, run: ["branch dev"] });
     }
     const repos = ["api", "web", "gone"];
-    const place = { worktreesDir, repoBaseRefs: { web: " dev " } };
-    const { root, created, failed } = await createMultiRepoWorktree(project, "a1b2c", repos, "main", place);
+    const options = { worktreesDir, repoBaseRefs: { web: " dev " } };
+    const { root, created, failed } = await createMultiRepoWorktree(project, "a1b2c", repos, "main", options);
     expect(root).toBe(join(worktreesDir, "a1b2c"));
     expect(created).toEqual(
       ["api", "web"].map((repo) => ({ repo, path: join(root, repo), branch: "plenara/a1b2c" })),

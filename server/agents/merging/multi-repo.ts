@@ -7,7 +7,7 @@ import { getDefaultWorktreeDir } from "../../store/paths.js";
 import { FolderNotTrustedError } from "../../store/trust/folder-trust.js";
 import { GIT_CALLS_AT_ONCE, mapInParallel } from "../../store/trust/map-in-parallel.js";
 import { GitCommandError } from "../git/git-call.js";
-import { addTaskWorktree, type WorktreePlace } from "../worktrees/worktrees.js";
+import { addTaskWorktree, type WorktreeOptions } from "../worktrees/worktrees.js";
 import { assertWorktreesThere } from "../worktrees/worktrees-folder.js";
 import type { MergeSteps } from "./merge-back.js";
 import type { MergeBackResult } from "./results.js";
@@ -23,7 +23,7 @@ export { isolationBlocker, repoShape } from "../git/repo-shape.js";
 
 type RefsByRepo = Readonly<Record<string, string>>;
 
-export interface MultiRepoPlace extends WorktreePlace {
+export interface MultiRepoOptions extends WorktreeOptions {
   /** Bases by repository name. A repository that isn't listed uses the card's base. */
   repoBaseRefs?: RefsByRepo;
   /** Lets several cards that start together fetch each base only once. */
@@ -48,10 +48,10 @@ export async function createMultiRepoWorktree(
   taskId: string,
   repos: readonly string[],
   baseRef: string,
-  place: MultiRepoPlace = {},
+  options: MultiRepoOptions = {},
 ): Promise<MultiRepoCreation> {
-  const { worktreesDir = getDefaultWorktreeDir(), linkedTask, isUnfinished, onPartialStart } = place;
-  const { repoBaseRefs = {}, fetchBase = fetchBaseRef } = place;
+  const { worktreesDir = getDefaultWorktreeDir(), linkedTask, isUnfinished, onPartialStart } = options;
+  const { repoBaseRefs = {}, fetchBase = fetchBaseRef } = options;
   const label = worktreeLabel(assertPlainName(taskId, "card id"), linkedTask);
   const root = join(worktreesDir, label);
   const branch = branchForWorktree(label);

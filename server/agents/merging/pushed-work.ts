@@ -62,9 +62,9 @@ export async function findPushedWork(
     // that are at the same commit.
     .filter(({ at }) => commit || at === state.tip)
     .sort((a, b) => Number(b.name === branch) - Number(a.name === branch));
-  const isBase = (place: RemoteBranch) => place.remote === remote && place.name === name;
-  const others = [...state.sentAs, ...held].filter((place) => !isBase(place) && place.name !== "HEAD");
-  const names = [...new Set(others.map((place) => place.name))];
+  const isBase = (branch: RemoteBranch) => branch.remote === remote && branch.name === name;
+  const others = [...state.sentAs, ...held].filter((branch) => !isBase(branch) && branch.name !== "HEAD");
+  const names = [...new Set(others.map((branch) => branch.name))];
   if (commit && names.length === 0) return null;
   const { tip } = state;
   return { repo, branch, tip, base: { ...base, remote }, names: names.slice(0, MAX_NAMES) };
@@ -143,11 +143,11 @@ export async function fetchPushedWorkStatus(work: PushedWork, timeoutMs: number)
     const args = ["fetch", "--quiet", "--end-of-options", remote, ref];
     await runDetachedGit(repo, args, { timeoutMs: Math.max(1, until - Date.now()) });
   };
-  const fate = await judgeRequests(work, requests, fetchMissing);
-  if (fate.landed) return { isFetched, ...fate };
+  const pushedStatus = await judgeRequests(work, requests, fetchMissing);
+  if (pushedStatus.landed) return { isFetched, ...pushedStatus };
   const copy = `refs/remotes/${remote}/${name}`;
   const isThere = (await refExists(repo, copy)) && (await holdsWorkOf(repo, copy, tip));
-  return isThere ? { isFetched, landed: { tip, request: null } } : { isFetched, ...fate };
+  return isThere ? { isFetched, landed: { tip, request: null } } : { isFetched, ...pushedStatus };
 }
 
 /**

@@ -7,7 +7,7 @@ import { branchCommits, branchOrigin, inspectWorktree } from "../git/inspect-wor
 import { checkedOutBranch } from "../git/refs.js";
 import { gitRun } from "../git/run-git.js";
 import { createWorktree } from "../worktrees/worktrees.js";
-import { type CardPlace, commit, makeCard } from "./card.fixture.js";
+import { type CardCheckout, commit, makeCard } from "./card.fixture.js";
 import { deleteMergedBranch } from "./delete-merged-branch.js";
 import { detectMergedUpstream } from "./landed-upstream.js";
 import { repoBranches } from "./multi-repo.js";
@@ -15,16 +15,18 @@ import { repoBranches } from "./multi-repo.js";
 const card = "plenara/card";
 
 /** Each branch is one commit ahead of the tag with the same name. */
-async function makeTaggedCard(): Promise<CardPlace> {
-  const place = await makeCard({ run: ["tag main", "tag 2.0", `tag ${card}`, "checkout --quiet -b 2.0"] });
-  await commit(place.repo, { "two.txt": "2" });
-  await commit(place.worktree, { "card.txt": "c" });
-  return place;
+async function makeTaggedCard(): Promise<CardCheckout> {
+  const cardCheckout = await makeCard({
+    run: ["tag main", "tag 2.0", `tag ${card}`, "checkout --quiet -b 2.0"],
+  });
+  await commit(cardCheckout.repo, { "two.txt": "2" });
+  await commit(cardCheckout.worktree, { "card.txt": "c" });
+  return cardCheckout;
 }
 
 const subject = (folder: string) => git(folder, "log", "-1", "--format=%s");
 
-it.each<[string, (place: CardPlace) => Promise<unknown>, unknown]>([
+it.each<[string, (cardCheckout: CardCheckout) => Promise<unknown>, unknown]>([
   ["what is checked out", ({ repo }) => checkedOutBranch(repo), "2.0"],
   [
     "the branches to choose from",

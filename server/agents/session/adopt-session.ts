@@ -27,13 +27,13 @@ export async function hasLivingAgent(
  */
 export async function attachAgent(
   ctx: AgentsContext,
-  place: SessionContext,
+  session: SessionContext,
   /** Null if the folder no longer exists. */
   workspace: string | null,
 ): Promise<void> {
-  const { cardId, sessions } = place;
+  const { cardId, sessions } = session;
   const socket = (await sessions.get(cardId))?.tmuxSocket ?? tmuxSocket(cardId);
   await ctx.terminalManager.attachExisting(cardId, socket, { cwd: workspace ?? homedir() });
-  followAgent(ctx, place, workspace, "start");
+  followAgent(ctx, session, workspace, "start");
   await sessions.clearInterrupted(cardId);
 }

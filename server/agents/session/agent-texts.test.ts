@@ -28,7 +28,7 @@ it.each<[string, Partial<EarlierWork["known"]>, Partial<EarlierWork>, Partial<Ag
   ],
 ])(
   "decides whether to remind a new agent of earlier work, if the last agent %s",
-  (_, known, earlier, wish, isTold) => {
+  (_, known, earlier, request, isTold) => {
     const before: EarlierWork = {
       record: null,
       folder: "/card",
@@ -46,7 +46,7 @@ it.each<[string, Partial<EarlierWork["known"]>, Partial<EarlierWork>, Partial<Ag
         ...known,
       },
     };
-    const wanted: AgentRequest = { slug: "shop", cardId: "a1b2c", kind: "start", ...wish };
+    const wanted: AgentRequest = { slug: "shop", cardId: "a1b2c", kind: "start", ...request };
     const course = { isNew: true, says: "prompt" } as const;
     const [command, prompt] = addReminder(wanted, before, course, {
       site: null,

@@ -9,20 +9,20 @@ import { besidePrompt, CONTINUE, type EarlierWork } from "./earlier-work.js";
 export function composeFor(
   ctx: AgentsContext,
   session: CardSession,
-  wish: AgentRequest,
+  request: AgentRequest,
   parts: Parameters<typeof composeBatchPrompt>[2],
 ): Promise<string[]> {
-  const { words, revision, shared, isUnattended } = wish;
+  const { words, revision, shared, isUnattended } = request;
   if (shared) return composeBatchPrompt(ctx, session, parts).then((prompt) => [prompt]);
   return composePrompts(ctx, session, {
     ...parts,
-    ...(isStart(wish) && words !== undefined && { override: words }),
+    ...(isStart(request) && words !== undefined && { override: words }),
     ...(revision && { isRevision: true }),
     ...(isUnattended && { isUnattended }),
   });
 }
 
-const BEGUN_BEFORE =
+const STARTED_BEFORE =
   "This task was begun before, and that conversation is gone. Look first at what is there already (git status, git log), " +
   "and go on from there. Ask before you repeat anything that reaches other people.";
 
@@ -32,13 +32,13 @@ const BEGUN_BEFORE =
  * done again, or if clients request changes.
  */
 export function addReminder(
-  wish: AgentRequest,
+  request: AgentRequest,
   { record, owed, known }: EarlierWork,
   { isNew }: Course,
   { site, prompts }: { site: SiteHold | null; prompts: readonly string[] },
 ): readonly string[] {
-  const isLost = known.conversation === "gone" && !known.isCompleted && !wish.revision;
-  const reminder = site?.reminder ?? (isLost ? BEGUN_BEFORE : null);
+  const isLost = known.conversation === "gone" && !known.isCompleted && !request.revision;
+  const reminder = site?.reminder ?? (isLost ? STARTED_BEFORE : null);
   if (!isNew || !reminder) return prompts;
   // If the last agent was interrupted before it could read this reminder, the reminder is still among its texts. Then
   // the new agent needs it, too.
@@ -51,15 +51,19 @@ export function addReminder(
 
 /** Returns the texts for the agent, in order. `prompts` are those that were composed for it. */
 export function textsFor(
-  wish: AgentRequest,
+  request: AgentRequest,
   earlier: EarlierWork,
   { says }: Course,
   prompts: readonly string[],
 ): readonly string[] {
-  const said = isStart(wish) || !wish.words?.trim() ? [] : [wish.words];
+  const said = isStart(request) || !request.words?.trim() ? [] : [request.words];
   switch (says) {
     case "prompt":
-      return [...prompts, ...(wish.kind === "afresh" || wish.revision ? [] : besidePrompt(earlier)), ...said];
+      return [
+        ...prompts,
+        ...(request.kind === "afresh" || request.revision ? [] : besidePrompt(earlier)),
+        ...said,
+      ];
     case "owed":
       return [...earlier.owed, ...said];
     case "continue":

@@ -39,34 +39,38 @@ import { assertCanStart } from "./start-checks.js";
  * checks have passed, and a start that fails later undoes its changes. If the card's agent is already running, keeps it
  * unless the request needs a new one, so two starts at once result in one agent.
  */
-export async function bringAgent(ctx: AgentsContext, wish: AgentRequest): Promise<Readonly<SessionRecord>> {
-  assertPlainName(wish.cardId, "card id");
-  return withCardLock(wish.cardId, async () => {
-    const { session, isLiving, isFolderGone } = await openCard(ctx, wish);
-    const makesWay = isLiving && (isFolderGone || wish.revision !== undefined || wish.kind === "afresh");
-    if (makesWay) await assertAgentIsFree(ctx, session, wish.revision ? "design" : "card");
-    await assertCanStart(ctx, { session, wish, isLiving: isLiving && !makesWay });
-    const assignment = await findAssignment(ctx, session, isStart(wish) ? "starting" : "resuming");
+export async function bringAgent(
+  ctx: AgentsContext,
+  request: AgentRequest,
+): Promise<Readonly<SessionRecord>> {
+  assertPlainName(request.cardId, "card id");
+  return withCardLock(request.cardId, async () => {
+    const { session, isLiving, isFolderGone } = await openCard(ctx, request);
+    const makesWay =
+      isLiving && (isFolderGone || request.revision !== undefined || request.kind === "afresh");
+    if (makesWay) await assertAgentIsFree(ctx, session, request.revision ? "design" : "card");
+    await assertCanStart(ctx, { session, request, isLiving: isLiving && !makesWay });
+    const assignment = await findAssignment(ctx, session, isStart(request) ? "starting" : "resuming");
     const site = await ctx.deploys.holdSite(session);
     try {
       if (isLiving && !makesWay) {
         await site?.prepare();
-        await continueAgent(ctx, session, wish, assignment);
-      } else await start(ctx, session, { wish, assignment, site });
+        await continueAgent(ctx, session, request, assignment);
+      } else await start(ctx, session, { request, assignment, site });
     } finally {
       site?.release();
     }
-    const record = await session.sessions.get(wish.cardId);
-    if (!record) throw new RpcError("NOT_FOUND", `Session "${wish.cardId}" not found`);
+    const record = await session.sessions.get(request.cardId);
+    if (!record) throw new RpcError("NOT_FOUND", `Session "${request.cardId}" not found`);
     return record;
   });
 }
 
 async function openCard(
   ctx: AgentsContext,
-  wish: AgentRequest,
+  request: AgentRequest,
 ): Promise<{ session: CardSession; isLiving: boolean; isFolderGone: boolean }> {
-  const { slug, cardId, shared } = wish;
+  const { slug, cardId, shared } = request;
   const project = await requireProject(ctx, slug);
   const sessions = await ctx.getSessionManager(slug);
   const folder = (await sessions.get(cardId))?.workspacePath;
@@ -77,21 +81,21 @@ async function openCard(
   // because the check runs nothing in it.
   const living = hasLivingAgent(ctx, { cardId, sessions });
   living.catch(() => undefined);
-  const runsThere = isStart(wish) || isFolderGone || wish.revision !== undefined || !(await living);
+  const runsThere = isStart(request) || isFolderGone || request.revision !== undefined || !(await living);
   if (runsThere) {
-    await assertWorkingFolder(project, isStart(wish) ? "start" : "resume");
+    await assertWorkingFolder(project, isStart(request) ? "start" : "resume");
     await assertFolderTrusted(project.repoPath, "all", { fresh: !shared });
   }
-  const place = await getSessionContext(ctx, slug, project, cardId);
-  const card = await place.board.getCard(cardId);
+  const session = await getSessionContext(ctx, slug, project, cardId);
+  const card = await session.board.getCard(cardId);
   if (!card) throw new RpcError("NOT_FOUND", `Card "${cardId}" not found`);
   // Check the folder again for the card's agent, because some agents run more of its files than others.
   if (runsThere) await assertFolderTrusted(project.repoPath, getAgentDescriptor(card.agent).trustScope);
-  return { session: { ...place, card }, isLiving: await living, isFolderGone };
+  return { session: { ...session, card }, isLiving: await living, isFolderGone };
 }
 
 interface Wanted {
-  wish: AgentRequest;
+  request: AgentRequest;
   assignment: Assignment | null;
   /** Null unless the card deploys to a website. */
   site: SiteHold | null;
@@ -100,25 +104,25 @@ interface Wanted {
 async function start(
   ctx: AgentsContext,
   session: CardSession,
-  { wish, assignment, site }: Wanted,
+  { request, assignment, site }: Wanted,
 ): Promise<void> {
-  const earlier = await findEarlierWork(session, { isStart: isStart(wish) });
-  const course = courseOf(earlier, wish) ?? (await askForFreshStart(ctx, session, earlier));
+  const earlier = await findEarlierWork(session, { isStart: isStart(request) });
+  const course = courseOf(earlier, request) ?? (await askForFreshStart(ctx, session, earlier));
   await ctx.timeAutoLog.pauseEnds(session.slug, session.card);
-  const hasWork = course.says !== "nothing" || Boolean(wish.words?.trim());
-  await withRecordedStart(ctx, session, wish, async () => {
+  const hasWork = course.says !== "nothing" || Boolean(request.words?.trim());
+  await withRecordedStart(ctx, session, request, async () => {
     const taking = await takeCard(ctx, session, { assignment, hasWork });
     try {
       await site?.prepare();
-      await launch(ctx, session, { wish, earlier, course, taking, site });
+      await launch(ctx, session, { request, earlier, course, taking, site });
     } catch (error) {
       await taking.giveBack();
       throw error;
     }
   });
   const { slug, card } = session;
-  if (!isStart(wish)) return;
-  if (!wish.shared && hasWork && !isInProgress(card.columnId)) {
+  if (!isStart(request)) return;
+  if (!request.shared && hasWork && !isInProgress(card.columnId)) {
     void reportColumnChange(ctx, slug, card, "in-progress");
   }
   matchToScope(ctx, session);
@@ -177,7 +181,7 @@ async function askForFreshStart(
 }
 
 interface Launching {
-  wish: AgentRequest;
+  request: AgentRequest;
   earlier: EarlierWork;
   course: Course;
   taking: Taking;
@@ -187,21 +191,21 @@ interface Launching {
 async function launch(
   ctx: AgentsContext,
   opened: CardSession,
-  { wish, earlier, course, taking, site }: Launching,
+  { request, earlier, course, taking, site }: Launching,
 ): Promise<void> {
   const { cardId, card, project } = opened;
-  const { revision, shared, words } = wish;
-  const workspace = await folderFor(ctx, opened, wish, earlier);
+  const { revision, shared, words } = request;
+  const workspace = await folderFor(ctx, opened, request, earlier);
   const own = [await cardWorktreeDir(cardId), earlier.folder];
   if (card.tools && !(await isOwnWorktree(workspace, own, project.repoPath))) {
     throw new Refusal("A chip run has to start in a worktree of its own.");
   }
-  const action = isStart(wish) ? (shared ? "start-all" : "start") : "resume";
+  const action = isStart(request) ? (shared ? "start-all" : "start") : "resume";
   await prepareFolder(opened, workspace, `session.${shared ? "startAll" : action}`);
   const session = revision ? await endAgentForRevision(ctx, opened, workspace, revision) : opened;
 
   const knowledge = course.says === "prompt" ? (shared?.knowledge ?? knowledgeFor(ctx, session)) : null;
-  if (isStart(wish) && !shared) await syncBrainAtStart(ctx, session, workspace);
+  if (isStart(request) && !shared) await syncBrainAtStart(ctx, session, workspace);
   await copyInstructions(session, workspace);
   const conversation = course.isNew
     ? ({ kind: "new" } as const)
@@ -212,7 +216,7 @@ async function launch(
   ]);
   const prompts =
     knowledge && access
-      ? await composeFor(ctx, session, wish, {
+      ? await composeFor(ctx, session, request, {
           workspace,
           access,
           knowledge: await knowledge,
@@ -222,11 +226,11 @@ async function launch(
   await assertIsStillOurs(ctx, session, taking);
   // Check again before the card's old agent ends. Preparing the start can take minutes, and the user may have given
   // that agent more to do.
-  if (wish.kind === "afresh") await assertAgentIsFree(ctx, session, "card");
+  if (request.kind === "afresh") await assertAgentIsFree(ctx, session, "card");
   await launchAgent(ctx, session, {
     workspace,
     command,
-    prompts: textsFor(wish, earlier, course, addReminder(wish, earlier, course, { site, prompts })),
+    prompts: textsFor(request, earlier, course, addReminder(request, earlier, course, { site, prompts })),
     isNew: course.isNew,
     hasPrompt: course.says === "prompt",
     takenAs: taking.names,
@@ -247,14 +251,14 @@ function knowledgeFor(ctx: AgentsContext, session: CardSession): Promise<TeamKno
 async function folderFor(
   ctx: AgentsContext,
   session: CardSession,
-  wish: AgentRequest,
+  request: AgentRequest,
   { folder, known }: EarlierWork,
 ): Promise<string> {
   await removeUnfinishedWorktrees(session, folder);
-  const goesOnThere = wish.kind === "restart" && known.hasMoved && known.conversation === "here";
+  const goesOnThere = request.kind === "restart" && known.hasMoved && known.conversation === "here";
   if (goesOnThere && (await entryExists(folder))) return folder;
-  if (!isStart(wish) && !known.hasMoved && (await isWhole(session, folder))) return folder;
-  return prepareWorkspace(ctx, session, wish.shared?.fetchBase);
+  if (!isStart(request) && !known.hasMoved && (await isWhole(session, folder))) return folder;
+  return prepareWorkspace(ctx, session, request.shared?.fetchBase);
 }
 
 async function isWhole({ card, project }: CardSession, folder: string): Promise<boolean> {

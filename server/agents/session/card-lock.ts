@@ -12,7 +12,7 @@ interface CardLock {
 
 const queue = new KeyedQueue();
 const stops = new KeyedQueue();
-const turns = new AsyncLocalStorage<CardLock>();
+const heldLock = new AsyncLocalStorage<CardLock>();
 /** The locks that are held or waited for, by card. */
 const openLocks = new Map<string, Set<CardLock>>();
 
@@ -21,17 +21,17 @@ const openLocks = new Map<string, Set<CardLock>>();
  * would replace each other's agent. If the caller already holds the lock, the task runs at once.
  */
 export function withCardLock<T>(cardId: string, task: () => Promise<T>): Promise<T> {
-  const outer = turns.getStore();
+  const outer = heldLock.getStore();
   if (findLock(cardId, outer)) return task();
-  const turn: CardLock = { cardId, isOver: false, isStopped: false, outer };
+  const cardLock: CardLock = { cardId, isOver: false, isStopped: false, outer };
   const open = openLocks.get(cardId) ?? new Set();
-  openLocks.set(cardId, open.add(turn));
+  openLocks.set(cardId, open.add(cardLock));
   const begin = () => (stops.isBusy(cardId) ? stops.run(cardId, () => undefined).then(task) : task());
   return queue.run(cardId, () =>
-    turns.run(turn, begin).finally(() => {
+    heldLock.run(cardLock, begin).finally(() => {
       // If the task has left something running, such as a listener or a timer, that no longer holds the lock.
-      turn.isOver = true;
-      open.delete(turn);
+      cardLock.isOver = true;
+      open.delete(cardLock);
       if (open.size === 0) openLocks.delete(cardId);
     }),
   );
@@ -45,21 +45,22 @@ export function withCardLocks<T>(cardIds: readonly string[], task: () => Promise
   const [first, ...others] = cardIds;
   if (first === undefined) return task();
   const next = () => withCardLocks(others, task);
-  return waitsFor(first, turns.getStore()) ? next() : withCardLock(first, next);
+  return waitsFor(first, heldLock.getStore()) ? next() : withCardLock(first, next);
 }
 
 /** Checks whether a task that holds this card's lock waits for a lock that we hold, directly or through other tasks. */
 function waitsFor(cardId: string, own: CardLock | undefined): boolean {
   const asked = [...openLocks.values()].flatMap((open) => [...open]);
   return asked.some(
-    (turn) => findLock(cardId, turn.outer) && (findLock(turn.cardId, own) || waitsFor(turn.cardId, own)),
+    (cardLock) =>
+      findLock(cardId, cardLock.outer) && (findLock(cardLock.cardId, own) || waitsFor(cardLock.cardId, own)),
   );
 }
 
 /** Tells all running and waiting starts of a card to end. False if there is nothing to stop. */
 export function stopCardStarts(cardId: string): boolean {
   const open = openLocks.get(cardId) ?? [];
-  for (const turn of open) turn.isStopped = true;
+  for (const cardLock of open) cardLock.isStopped = true;
   return openLocks.has(cardId);
 }
 
@@ -73,7 +74,7 @@ export function whileStopping<T>(cardId: string, task: () => Promise<T>): Promis
 
 /** Checks whether a user has stopped the card whose lock the caller holds. */
 export function isCardStopped(cardId: string): boolean {
-  return findLock(cardId, turns.getStore())?.isStopped ?? false;
+  return findLock(cardId, heldLock.getStore())?.isStopped ?? false;
 }
 
 /**
@@ -81,7 +82,7 @@ export function isCardStopped(cardId: string): boolean {
  * the task, because it would never start.
  */
 export function whenCardUnlocked<T>(cardId: string, task: () => Promise<T>): Promise<T> {
-  return turns.exit(() => withCardLock(cardId, task));
+  return heldLock.exit(() => withCardLock(cardId, task));
 }
 
 /**
@@ -91,8 +92,8 @@ export function isCardLocked(cardId: string): boolean {
   return queue.isBusy(cardId);
 }
 
-function findLock(cardId: string, turn: CardLock | undefined): CardLock | null {
-  for (let current = turn; current; current = current.outer) {
+function findLock(cardId: string, cardLock: CardLock | undefined): CardLock | null {
+  for (let current = cardLock; current; current = current.outer) {
     if (current.cardId === cardId && !current.isOver) return current;
   }
   return null;

@@ -42,8 +42,8 @@ it.each<[string, Partial<KnownWork>, string, string, string]>([
 ])(
   "after an agent that %s, chooses how a start, a resume and a restart continue",
   (_, known, ...expected) => {
-    const courses = (["start", "resume", "restart"] as const).map((wish) => {
-      const course = chooseCourse({ ...finished, ...known }, wish);
+    const courses = (["start", "resume", "restart"] as const).map((action) => {
+      const course = chooseCourse({ ...finished, ...known }, action);
       return course ? `${course.isNew ? "new" : "same"}: ${course.says}` : "asked";
     });
     expect(courses).toEqual(expected);

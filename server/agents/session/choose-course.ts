@@ -28,15 +28,15 @@ export interface Course {
  * Decides how an agent continues with a card, no matter who requested it. Null if this machine has nothing to continue,
  * or if the conversation refers to another folder. The user is then asked whether to start over.
  */
-export function chooseCourse(known: KnownWork, wish: "start" | "resume" | "restart"): Course | null {
-  const isStart = wish === "start";
-  const anew: Course = { isNew: true, says: "prompt" };
-  if (known.conversation === "gone") return wish === "resume" ? null : anew;
+export function chooseCourse(known: KnownWork, action: "start" | "resume" | "restart"): Course | null {
+  const isStart = action === "start";
+  const startOver: Course = { isNew: true, says: "prompt" };
+  if (known.conversation === "gone") return action === "resume" ? null : startOver;
   if (known.conversation === "unspoken") {
-    return isStart || known.isPromptChanged ? anew : { isNew: true, says: "owed" };
+    return isStart || known.isPromptChanged ? startOver : { isNew: true, says: "owed" };
   }
-  if (known.hasMoved && wish !== "restart") return isStart ? anew : null;
-  if (known.isCompleted) return isStart ? anew : { isNew: false, says: "nothing" };
+  if (known.hasMoved && action !== "restart") return isStart ? startOver : null;
+  if (known.isCompleted) return isStart ? startOver : { isNew: false, says: "nothing" };
   if (known.isPromptChanged && (isStart || known.isPromptOwed)) return { isNew: false, says: "prompt" };
   if (known.isOwed) return { isNew: false, says: "owed" };
   return { isNew: false, says: isStart || known.isTurnOpen ? "continue" : "nothing" };

@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { beforeEach, expect, it, vi } from "vitest";
 import type { Card } from "../../../common/records/board.js";
 import { defaultConfig } from "../../../common/records/default-config.js";
-import { openPlace } from "../../../test/bench/index.js";
+import { openSandbox } from "../../../test/bench/index.js";
 import { createServerContext } from "../../boot/create-server-context.js";
 import { getDesignDnaRepoDir } from "../../store/paths.js";
 import type { AgentsContext } from "../context.js";
@@ -15,7 +15,7 @@ let ctx: AgentsContext;
 let workspace: string;
 
 beforeEach(async () => {
-  workspace = openPlace({ apply: true }).tmpDir;
+  workspace = openSandbox({ apply: true }).tmpDir;
   vi.stubEnv("VOXBURY_API_TOKEN", "token");
   const context = createServerContext({
     ...defaultConfig(),

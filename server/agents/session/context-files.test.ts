@@ -5,7 +5,7 @@ import { beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
 import type { ProjectMeta } from "../../../common/records/project.js";
 import {
   cpuTime,
-  filePlace,
+  fileSandbox,
   git,
   makeRepo,
   openTeamCloud,
@@ -204,7 +204,7 @@ describe("the linked task", () => {
       else response.writeHead(name === "gone" ? 404 : 200, { "content-type": `Image/${type}` }).end(name);
     });
     await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
-    filePlace().onClose(() => {
+    fileSandbox().onClose(() => {
       server.closeAllConnections();
       server.close();
     });

@@ -24,7 +24,7 @@ import { assertNothingUnsent } from "./prompt-delivery.js";
 export async function continueAgent(
   ctx: AgentsContext,
   session: CardSession,
-  wish: AgentRequest,
+  request: AgentRequest,
   assignment: Assignment | null,
 ): Promise<void> {
   const { cardId, card, project, sessions } = session;
@@ -40,10 +40,10 @@ export async function continueAgent(
   const isAttached = ctx.terminalManager.isAlive(cardId);
   if (!isAttached) await attachAgent(ctx, session, workspace);
 
-  const words = wish.kind === "resume" ? wish.words?.trim() : "";
+  const words = request.kind === "resume" ? request.words?.trim() : "";
   if (words) await assertNothingUnsent(ctx.terminalManager, cardId);
   // An agent that still waits for its first prompt has nothing to continue.
-  const text = words || (wish.kind === "resume" && !(isOwed && record.awaitingFirstTurn) ? CONTINUE : "");
+  const text = words || (request.kind === "resume" && !(isOwed && record.awaitingFirstTurn) ? CONTINUE : "");
   const hasWork = text !== "" || isOwed || !record || isTurnOpen(record) || card.columnId === BACKLOG_COLUMN;
   const { names } = await takeCard(ctx, session, { assignment, hasWork });
   await sessions.addTakenAs(cardId, names);

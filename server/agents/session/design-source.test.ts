@@ -1,7 +1,7 @@
 import { beforeEach, expect, it, vi } from "vitest";
 import type { Card } from "../../../common/records/board.js";
 import { defaultConfig } from "../../../common/records/default-config.js";
-import { openPlace } from "../../../test/bench/index.js";
+import { openSandbox } from "../../../test/bench/index.js";
 import { createServerContext, type OpenedContext } from "../../boot/create-server-context.js";
 import type { AgentsContext } from "../context.js";
 import { getSessionContext } from "./card-session.js";
@@ -10,7 +10,7 @@ import { bringDesign } from "./design-source.js";
 let ctx: OpenedContext;
 
 beforeEach(async () => {
-  openPlace({ apply: true });
+  openSandbox({ apply: true });
   ctx = createServerContext(defaultConfig());
   await ctx.registry.add("", "Designs");
 });

@@ -24,10 +24,10 @@ export function continuesFromPages({ card, project }: Pick<CardSession, "card" |
 export async function bringDesign(ctx: AgentsContext, session: CardSession, worktree: string): Promise<void> {
   const { card, project } = session;
   const isInRepo = Boolean(card.dnaRepoPath || card.previewUrl);
-  const place = { repo: project.repoPath, worktree };
+  const checkout = { repo: project.repoPath, worktree };
   const isBrought =
     isInRepo &&
-    ((await ctx.designs.refreshPages(place, card, ctx.getCloudConfig())) ||
+    ((await ctx.designs.refreshPages(checkout, card, ctx.getCloudConfig())) ||
       (await bringSource(ctx, session, worktree)));
   if (isInRepo && !isBrought) {
     logWarning("session.start", `could not restore or recover DNA source for ${card.id}`);

@@ -2,18 +2,25 @@ import { existsSync, readFileSync, symlinkSync } from "node:fs";
 import { createServer, type Server } from "node:http";
 import { join } from "node:path";
 import { describe, expect, it } from "vitest";
-import { filePlace, git, makeRepo, openPlace, type Place, toolCalls } from "../../../test/bench/index.js";
+import {
+  fileSandbox,
+  git,
+  makeRepo,
+  openSandbox,
+  type Sandbox,
+  toolCalls,
+} from "../../../test/bench/index.js";
 import { type DockerResult, dockerHost, type EmulatorHost } from "./emulator/host.js";
 import { type EmulatorStart, ensureCardEmulator } from "./emulator/start.js";
 import { prepareAwsEmulator, stopCardEmulator, sweepStaleEmulators } from "./emulator.js";
 
 const HOUR_MS = 3_600_000;
 
-/** Opens a place with a stand-in for Docker. */
-const open = () => openPlace({ apply: true });
-const callsOf = (place: Place) => toolCalls(place, "docker").map(({ args }) => args.join(" "));
-const containersOf = (place: Place): string[] =>
-  JSON.parse(readFileSync(join(place.root, "docker.json"), "utf8")).containers.map(
+/** Opens a sandbox with a stand-in for Docker. */
+const open = () => openSandbox({ apply: true });
+const callsOf = (sandbox: Sandbox) => toolCalls(sandbox, "docker").map(({ args }) => args.join(" "));
+const containersOf = (sandbox: Sandbox): string[] =>
+  JSON.parse(readFileSync(join(sandbox.root, "docker.json"), "utf8")).containers.map(
     ({ name }: { name: string }) => name,
   );
 
@@ -44,12 +51,12 @@ function portOf(start: EmulatorStart): number {
 
 describe("a card's emulator", () => {
   it("is created once, reused, and started again after a stop", async () => {
-    const place = open();
+    const sandbox = open();
     const [first, second] = await Promise.all([ensureCardEmulator("c1"), ensureCardEmulator("c1")]);
     expect(first).toEqual(second);
     const port = portOf(first);
     expect(first).toEqual({ port, endpoint: `http://localhost:${port}`, container: "pn-aws-c1" });
-    const runs = callsOf(place).filter((call) => call.startsWith("run "));
+    const runs = callsOf(sandbox).filter((call) => call.startsWith("run "));
     expect(runs).toEqual([
       "run -d --name pn-aws-c1 --network pn-aws-c1 " +
         `-p 127.0.0.1:${port}:4566 -v /var/run/docker.sock:/var/run/docker.sock ` +
@@ -64,18 +71,18 @@ describe("a card's emulator", () => {
     expect(await ensureCardEmulator("c1")).toEqual(first);
     await dockerHost().exec(["stop", "pn-aws-c1"], 60_000);
     expect(await ensureCardEmulator("c1")).toEqual(first);
-    expect(callsOf(place).filter((call) => call.startsWith("run "))).toHaveLength(1);
+    expect(callsOf(sandbox).filter((call) => call.startsWith("run "))).toHaveLength(1);
   });
 
   it("is removed with everything that it created", async () => {
-    const place = open();
+    const sandbox = open();
     const { exec } = dockerHost();
     const card = ["--label", "voxbury.aws.card=c1"];
     await exec(["network", "create", ...card, "pn-aws-c1"], 60_000);
     await exec(["run", "-d", "--name", "function", ...card, "python"], 60_000);
     await exec(["volume", "create", ...card, "data"], 60_000);
     await stopCardEmulator("c1");
-    const left = JSON.parse(readFileSync(join(place.root, "docker.json"), "utf8"));
+    const left = JSON.parse(readFileSync(join(sandbox.root, "docker.json"), "utf8"));
     expect([left.containers, left.volumes, left.networks]).toEqual([[], [], []]);
   });
 
@@ -135,7 +142,7 @@ it("reports what it can't remove, and continues", async () => {
 });
 
 it("only removes emulators that are old, have no session and belong to this data directory", async () => {
-  const place = open();
+  const sandbox = open();
   const { exec, owner } = dockerHost();
   for (const [cardId, label] of Object.entries({ gone: owner, active: owner, foreign: "another" })) {
     const labels = ["--label", `voxbury.aws.card=${cardId}`, "--label", `voxbury.aws.owner=${label}`];
@@ -143,7 +150,7 @@ it("only removes emulators that are old, have no session and belong to this data
   }
   expect(await sweepStaleEmulators(["active"], dockerHost(), Date.now() + HOUR_MS / 12)).toEqual([]);
   expect(await sweepStaleEmulators(["active"], dockerHost(), Date.now() + HOUR_MS)).toEqual(["gone"]);
-  expect(containersOf(place)).toEqual(["active", "foreign"]);
+  expect(containersOf(sandbox)).toEqual(["active", "foreign"]);
 });
 
 it.each([
@@ -164,7 +171,7 @@ describe("the environment of a session", () => {
   const request = {
     enabled: true,
     cardId: "c1",
-    workspacePath: filePlace().tmpDir,
+    workspacePath: fileSandbox().tmpDir,
     spawnEnv,
     host: scripted({}),
   };
@@ -218,7 +225,7 @@ describe("the environment of a session", () => {
   });
 
   it("is not written through a link in the repository", async () => {
-    const { home } = filePlace();
+    const { home } = fileSandbox();
     const workspacePath = await makeRepo();
     symlinkSync(join(home, "stolen"), join(workspacePath, ".aws-emulator.env"));
     const { promptLine } = await prepareAwsEmulator({ ...request, spawnEnv: bedrock, workspacePath });

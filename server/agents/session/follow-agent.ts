@@ -24,24 +24,24 @@ const END_SYNCS = {
  */
 export function followAgent(
   ctx: AgentsContext,
-  place: SessionContext,
+  context: SessionContext,
   workspace: string | null,
   origin: AgentOrigin,
 ): void {
-  const { slug, cardId, sessions, board } = place;
+  const { slug, cardId, sessions, board } = context;
   ctx.ticketSync.agentCame(slug, board, cardId);
-  if (workspace) startHeartbeat(ctx, place, workspace);
+  if (workspace) startHeartbeat(ctx, context, workspace);
   ctx.terminalManager.onExit(cardId, ({ exitCode }) => {
     stopSessionIdWatcher(cardId);
     reportSessionUsage(sessions, board, cardId).catch(() => undefined);
-    whenCardUnlocked(cardId, () => noteEnd(ctx, place, exitCode, origin)).catch((error: unknown) => {
+    whenCardUnlocked(cardId, () => noteEnd(ctx, context, exitCode, origin)).catch((error: unknown) => {
       logFailure("session", `${cardId}: the end of its agent could not be recorded`, error);
     });
     const sync = END_SYNCS[origin];
     // For "start-all", the heartbeat ends by itself once the terminal is gone.
     if (!sync) return;
     ctx.brain.stopBrainSyncHeartbeat(cardId);
-    if (workspace) void syncBrainAtEnd(ctx, place, workspace, sync);
+    if (workspace) void syncBrainAtEnd(ctx, context, workspace, sync);
   });
 }
 

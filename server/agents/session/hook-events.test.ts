@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { beforeEach, describe, expect, it, vi } from "vitest";
 import type { Card } from "../../../common/records/board.js";
 import type { BackgroundWork, SessionRecord } from "../../../common/records/session.js";
-import { openPlace } from "../../../test/bench/index.js";
+import { openSandbox } from "../../../test/bench/index.js";
 import { BoardManager } from "../../store/board/board-manager.js";
 import { cardInput, makeProject } from "../../store/board/project.fixture.js";
 import { SessionManager } from "../../store/sessions/session-manager.js";
@@ -24,7 +24,7 @@ let board: BoardManager;
 let sessions: SessionManager;
 
 beforeEach(async () => {
-  workspace = join(openPlace({ apply: true }).root, "card");
+  workspace = join(openSandbox({ apply: true }).root, "card");
   mkdirSync(join(workspace, "src"), { recursive: true });
   const slug = await makeProject();
   board = new BoardManager(slug);

@@ -1,11 +1,11 @@
 import { mkdir } from "node:fs/promises";
 import { expect, it } from "vitest";
-import { openPlace } from "../../../test/bench/index.js";
+import { openSandbox } from "../../../test/bench/index.js";
 import { missingUploads } from "./missing-uploads.js";
 import { storeWorktreeUpload } from "./uploads.js";
 
 it("returns the files that only a colleague's computer has", async () => {
-  const { home } = openPlace();
+  const { home } = openSandbox();
   const [shop, other] = [`${home}/Our shop`, `${home}/other`];
   const upload = async (folder: string) => {
     await mkdir(folder);

@@ -1,7 +1,7 @@
 import { mkdirSync, writeFileSync } from "node:fs";
 import { expect, it, vi } from "vitest";
 import { defaultConfig } from "../../../common/records/default-config.js";
-import { openPlace } from "../../../test/bench/index.js";
+import { openSandbox } from "../../../test/bench/index.js";
 import { createServerContext } from "../../boot/create-server-context.js";
 import { wholeBoard } from "../../store/board/whole-board.js";
 import { installAgentHooks, settingsLocalPath } from "../agent/agent-hooks.js";
@@ -20,7 +20,7 @@ it.each([
 ])(
   "decides whether to wait until the agent reports its first turn: %s",
   async (_, agent, hasHooks, expected) => {
-    const { home } = openPlace({ apply: true });
+    const { home } = openSandbox({ apply: true });
     const ctx = createServerContext(defaultConfig());
     const project = await ctx.registry.add("", "Site");
     const { board, sessions } = await getSessionContext(ctx, "site", project, "");
@@ -47,7 +47,7 @@ it.each([
   ["an agent without hooks works from then on", null, "running"],
   ["Claude's hooks say so themselves", "c0ffee", "review"],
 ])("starts a turn when a running agent gets a text: %s", async (_, conversation, state) => {
-  const { home } = openPlace({ apply: true });
+  const { home } = openSandbox({ apply: true });
   const { terminalManager, getSessionManager, registry } = createServerContext(defaultConfig());
   await registry.add("", "Site");
   const sessions = await getSessionManager("site");

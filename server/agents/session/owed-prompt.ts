@@ -6,15 +6,15 @@ import type { AgentsContext } from "../context.js";
 import type { SessionContext } from "./card-session.js";
 import { deliverPendingPrompt, writeToLiveTerminal } from "./prompt-delivery.js";
 
-type Place = Pick<SessionContext, "cardId" | "board" | "sessions">;
+type PromptedSession = Pick<SessionContext, "cardId" | "board" | "sessions">;
 
 /**
  * Delivers the texts that a card's agent was started with. Don't wait for this, because the agent may ask a question
  * first.
  */
-export async function deliverPrompts(ctx: AgentsContext, place: Place): Promise<void> {
-  if (await deliver(ctx, place)) return;
-  log("session", `${place.cardId}: its prompt was not delivered and stays recorded for the next start`);
+export async function deliverPrompts(ctx: AgentsContext, prompted: PromptedSession): Promise<void> {
+  if (await deliver(ctx, prompted)) return;
+  log("session", `${prompted.cardId}: its prompt was not delivered and stays recorded for the next start`);
 }
 
 /**
@@ -48,17 +48,17 @@ async function deliverAndFollow(
 }
 
 /** Delivers what an earlier server or an earlier attempt couldn't. Never throws. */
-export async function deliverOwedPrompt(ctx: AgentsContext, place: Place): Promise<void> {
-  const { cardId, sessions } = place;
+export async function deliverOwedPrompt(ctx: AgentsContext, prompted: PromptedSession): Promise<void> {
+  const { cardId, sessions } = prompted;
   const owed = (await sessions.get(cardId).catch(() => null))?.pendingPrompt?.length ?? 0;
   if (owed === 0) return;
   log("tmux-reattach", `${cardId} was still owed ${owed} command(s); delivering`);
-  if (await deliver(ctx, place)) return;
+  if (await deliver(ctx, prompted)) return;
   const where = "stays recorded for the next start";
   logWarning("tmux-reattach", `${cardId}: its owed prompt was still not delivered and ${where}`);
 }
 
-async function deliver(ctx: AgentsContext, { cardId, board, sessions }: Place): Promise<boolean> {
+async function deliver(ctx: AgentsContext, { cardId, board, sessions }: PromptedSession): Promise<boolean> {
   if (!(await deliverPendingPrompt(ctx.terminalManager, sessions, cardId))) return false;
   try {
     // Record the start of the turn if the agent has no hooks that report it. Otherwise the card would wait forever.

@@ -22,7 +22,7 @@ import { fetchBaseRef, syncLocalBase } from "../merging/sync-base.js";
 import { assertKnown, finishWorktree, repairWorktree } from "../worktrees/repair-worktree.js";
 import { copyBundledSkillsToWorktree } from "../worktrees/skills.js";
 import { createWorktree, worktreeExists } from "../worktrees/worktrees.js";
-import { WorktreesAwayError } from "../worktrees/worktrees-folder.js";
+import { WorktreesDisconnectedError } from "../worktrees/worktrees-folder.js";
 import { withCardLock } from "./card-lock.js";
 import type { CardSession } from "./card-session.js";
 import { bringMissingReviewFiles, injectSessionFiles } from "./context-files.js";
@@ -60,7 +60,7 @@ export async function prepareWorkspace(
   const workspace = await makeWorkspace(ctx, session, fetchBase);
   await endIfStopped(ctx, session);
   await noteRepository(session, workspace);
-  await tellMissingUploads(session);
+  await reportMissingUploads(session);
   return workspace;
 }
 
@@ -76,7 +76,7 @@ async function noteRepository({ slug, project }: CardSession, workspace: string)
   });
 }
 
-async function tellMissingUploads(session: CardSession): Promise<void> {
+async function reportMissingUploads(session: CardSession): Promise<void> {
   const { card, project } = session;
   const files = await missingUploads(card.prompt, project.repoPath);
   // Colleagues read this on their own computers, which may have the files. So it can't say "this computer".
@@ -137,7 +137,7 @@ async function makeWorkspace(
   try {
     return await prepareWorktree(ctx, session, fetchBase);
   } catch (error) {
-    if (error instanceof FolderNotTrustedError || error instanceof WorktreesAwayError) throw error;
+    if (error instanceof FolderNotTrustedError || error instanceof WorktreesDisconnectedError) throw error;
     logFailure("session.start", `worktree creation failed for ${card.id}`, error);
     const said = error instanceof GitCommandError ? error.reason : errorMessage(error);
     const reason = said.trim().replace(/\.$/, "").slice(0, MAX_REASON_CHARACTERS);

@@ -52,19 +52,19 @@ async function textWithin(text: Promise<string>, limitMs: number): Promise<strin
 /** Updates the team's memory in a workspace before the agent reads it. Never throws. */
 export function syncBrainAtStart(
   ctx: AgentsContext,
-  place: SessionContext,
+  session: SessionContext,
   workspace: string,
 ): Promise<void> {
-  return syncAndWait(ctx, place, workspace, "start");
+  return syncAndWait(ctx, session, workspace, "start");
 }
 
 /** Syncs what a card's agent has learned, while its worktree is still as the agent left it. Never throws. */
 export async function syncBrainAtCompletion(
   ctx: AgentsContext,
-  place: SessionContext,
+  session: SessionContext,
   workspace: string,
 ): Promise<void> {
-  if (await entryExists(workspace)) await syncAndWait(ctx, place, workspace, "end");
+  if (await entryExists(workspace)) await syncAndWait(ctx, session, workspace, "end");
 }
 
 async function syncAndWait(

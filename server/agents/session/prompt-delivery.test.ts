@@ -7,7 +7,7 @@ import {
   agentEvent,
   agentLog,
   bytesReceived,
-  openPlace,
+  openSandbox,
   releaseAgent,
   steerAgent,
 } from "../../../test/bench/index.js";
@@ -25,21 +25,21 @@ import {
 const CARD = "a1b2c";
 
 async function startAgent({ useTmux = true, ...settings }: AgentSettings & { useTmux?: boolean } = {}) {
-  const place = openPlace({ apply: true });
-  steerAgent(place.agentDir, settings);
+  const sandbox = openSandbox({ apply: true });
+  steerAgent(sandbox.agentDir, settings);
   const terminals = new TerminalManager();
   onTestFinished(() => terminals.killAll());
-  await terminals.spawn(CARD, "claude", [], { cwd: place.home, useTmux });
-  const events = (event: string) => agentLog(place.agentDir).filter((entry) => entry.event === event);
+  await terminals.spawn(CARD, "claude", [], { cwd: sandbox.home, useTmux });
+  const events = (event: string) => agentLog(sandbox.agentDir).filter((entry) => entry.event === event);
   return {
-    place,
+    sandbox,
     terminals,
     events,
     deliver: (prompt: string) => deliverPrompt(terminals, CARD, prompt),
-    received: () => bytesReceived(place.agentDir).toString("utf8"),
+    received: () => bytesReceived(sandbox.agentDir).toString("utf8"),
     prompts: () => events("prompt").map((entry) => entry.text),
     until: (event: string, fits?: Parameters<typeof agentEvent>[2]) =>
-      agentEvent(place.agentDir, event, fits),
+      agentEvent(sandbox.agentDir, event, fits),
   };
 }
 
@@ -116,7 +116,7 @@ describe("a prompt", () => {
       { queued: false },
       { text: "And then\nthis", queued: true },
     ]);
-    releaseAgent(agent.place.agentDir, "go");
+    releaseAgent(agent.sandbox.agentDir, "go");
   });
 
   it("that was typed before a crash only gets the missing Enter", async () => {
@@ -184,8 +184,8 @@ describe("a prompt", () => {
     const agent = await startAgent({ startDelayMs: 60_000 });
     const delivered = agent.deliver("For the first");
     const queued = agent.deliver("For the first, too");
-    steerAgent(agent.place.agentDir, { startDelayMs: 0 });
-    await agent.terminals.spawn(CARD, "claude", [], { cwd: agent.place.home, useTmux: true });
+    steerAgent(agent.sandbox.agentDir, { startDelayMs: 0 });
+    await agent.terminals.spawn(CARD, "claude", [], { cwd: agent.sandbox.home, useTmux: true });
     expect(await Promise.all([delivered, queued])).toEqual([false, false]);
     await agent.deliver("For the second");
     expect(agent.prompts()).toEqual(["For the second"]);
@@ -208,15 +208,15 @@ describe("several prompts", () => {
   it("that an agent hasn't received are delivered once, and the rest stays recorded", async () => {
     const agent = await startAgent();
     const sessions = new SessionManager("site");
-    mkdirSync(join(agent.place.dataDir, "projects", "site"), { recursive: true });
-    await sessions.create(CARD, agent.place.home);
+    mkdirSync(join(agent.sandbox.dataDir, "projects", "site"), { recursive: true });
+    await sessions.create(CARD, agent.sandbox.home);
     for (const text of ["One", "exit: 0", "Three"]) await sessions.addPendingPrompt(CARD, text);
     const owed = () => deliverPendingPrompt(agent.terminals, sessions, CARD);
     expect(await Promise.all([owed(), owed()])).toEqual([false, false]);
     expect(agent.prompts()).toEqual(["One", "exit: 0"]);
     expect((await sessions.get(CARD))?.pendingPrompt).toEqual(["Three"]);
 
-    await agent.terminals.spawn(CARD, "claude", [], { cwd: agent.place.home, useTmux: true });
+    await agent.terminals.spawn(CARD, "claude", [], { cwd: agent.sandbox.home, useTmux: true });
     expect(await Promise.all([owed(), owed()])).toEqual([true, true]);
     expect(agent.prompts()).toEqual(["One", "exit: 0", "Three"]);
     expect((await sessions.get(CARD))?.pendingPrompt).toBeUndefined();
@@ -225,8 +225,8 @@ describe("several prompts", () => {
   it("skip one that an earlier server has entered, and enter one that is still in the box", async () => {
     const agent = await startAgent();
     const sessions = new SessionManager("site");
-    mkdirSync(join(agent.place.dataDir, "projects", "site"), { recursive: true });
-    await sessions.create(CARD, agent.place.home);
+    mkdirSync(join(agent.sandbox.dataDir, "projects", "site"), { recursive: true });
+    await sessions.create(CARD, agent.sandbox.home);
     const owed = async (...prompts: string[]) => {
       for (const text of prompts) await sessions.addPendingPrompt(CARD, text);
       await sessions.markPromptEntered(CARD);

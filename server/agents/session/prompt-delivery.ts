@@ -79,7 +79,7 @@ export function deliverPendingPrompt(
 
 type Sessions = Pick<SessionManager, "get" | "settlePendingPrompt" | "markPromptEntered">;
 
-const LOOK_AGAIN_MS = 250;
+const CHECK_AGAIN_MS = 250;
 /**
  * After this long without output, an agent counts as free, because some of its own commands don't report when they are
  * finished.
@@ -95,7 +95,7 @@ async function untilFree(
   while (terminal.state === "alive") {
     const record = await sessions.get(terminal.id);
     if (!record || !isTurnOpen(record) || (await terminals.isIdle(terminal.id, QUIET_MS))) return true;
-    await wait(LOOK_AGAIN_MS, { unref: true });
+    await wait(CHECK_AGAIN_MS, { unref: true });
   }
   return false;
 }

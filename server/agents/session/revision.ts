@@ -15,9 +15,9 @@ const atWork = (whose: "design" | "card") =>
   `This ${whose}'s agent is at work. Wait until it has finished, or pause it.`;
 
 const QUIET_MS = 1_000;
-const LOOK_AGAIN_MS = 250;
+const CHECK_AGAIN_MS = 250;
 /** Check several times, because a screen that was scrolled back or has just been connected is redrawn first. */
-const LOOKS = 12;
+const CHECKS = 12;
 
 /**
  * Throws if a card's agent is busy. Call this before replacing the agent. For example, a client's text needs a new
@@ -43,10 +43,10 @@ async function isIdle(ctx: AgentsContext, session: CardSession): Promise<boolean
     await attachAgent(ctx, session, (await sessions.get(cardId))?.workspacePath ?? null);
   }
   await terminalManager.endScrolling(cardId);
-  for (let looks = 0; looks < LOOKS; looks += 1) {
+  for (let checks = 0; checks < CHECKS; checks += 1) {
     if (terminalManager.needsInput(cardId)) return false;
     if (await terminalManager.isIdle(cardId, QUIET_MS)) return true;
-    await wait(LOOK_AGAIN_MS);
+    await wait(CHECK_AGAIN_MS);
   }
   return false;
 }

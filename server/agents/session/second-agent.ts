@@ -31,9 +31,9 @@ export function allowSecondAgent({ taskId, owner }: { taskId: string; owner: str
  */
 export async function assertNobodyElseWorks(
   ctx: AgentsContext,
-  { session, wish }: Pick<StartAttempt, "session"> & Partial<StartAttempt>,
+  { session, request }: Pick<StartAttempt, "session"> & Partial<StartAttempt>,
 ): Promise<void> {
-  if (wish?.kind === "afresh" || !session.project.cloudSynced) return;
+  if (request?.kind === "afresh" || !session.project.cloudSynced) return;
   const whose = await whoseWork(ctx, session, session.card);
   if (whose.kind !== "elsewhere" && whose.kind !== "taken over") return;
   const { owner, isThisPerson } = whose;
@@ -41,12 +41,12 @@ export async function assertNobodyElseWorks(
   const isAllowed = answer?.owner === owner && isFresh(answer.at, ANSWER_MS);
   // Users may have agents for the same card on several of their computers, but no restart may start a second one by
   // itself.
-  if (isAllowed || (isThisPerson && wish?.kind !== "restart")) return;
+  if (isAllowed || (isThisPerson && request?.kind !== "restart")) return;
   // A user who has taken over the card in Teamwork also wants its agent.
   if (whose.kind === "elsewhere" && (await isResponsible(ctx, session.card))) return;
-  if (wish && (await isAskedNext(ctx, session))) return;
+  if (request && (await isAskedNext(ctx, session))) return;
   const sentence = `${owner} has begun this card on another machine.`;
-  if (wish?.isUnattended) throw new Refusal(sentence, { code: "CONFLICT" });
+  if (request?.isUnattended) throw new Refusal(sentence, { code: "CONFLICT" });
   const cause = { type: "BEGUN_ELSEWHERE", owner };
   throw new Refusal(`${sentence} Start an agent here as well?`, { code: "CONFLICT", cause });
 }

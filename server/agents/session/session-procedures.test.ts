@@ -1,22 +1,22 @@
 import { beforeEach, describe, expect, it, onTestFinished, vi } from "vitest";
 import type { Card } from "../../../common/records/board.js";
 import { defaultConfig } from "../../../common/records/default-config.js";
-import { makeRepo, openPlace, type Place } from "../../../test/bench/index.js";
+import { makeRepo, openSandbox, type Sandbox } from "../../../test/bench/index.js";
 import { createAppCaller } from "../../api/app-router.js";
 import type { OpenedContext } from "../../boot/create-server-context.js";
 import { createServerContext } from "../../boot/create-server-context.js";
 import { recordTokenOutcome, tokenFingerprint } from "../../store/cloud/token-outcome.js";
 
-let place: Place;
+let sandbox: Sandbox;
 let ctx: OpenedContext;
 let session: ReturnType<typeof createAppCaller>["session"];
 
 beforeEach(async () => {
-  place = openPlace({ apply: true });
+  sandbox = openSandbox({ apply: true });
   ctx = createServerContext(defaultConfig());
   session = createAppCaller(ctx).session;
   onTestFinished(() => ctx.terminalManager.killAll());
-  await ctx.registry.add(await makeRepo({ place }), "Site");
+  await ctx.registry.add(await makeRepo({ sandbox }), "Site");
 });
 
 async function addCard(changes: Partial<Card> = {}): Promise<string> {
@@ -58,7 +58,7 @@ describe("list", () => {
       const [alive, dead] = [await addCard(), await addCard()];
       const sessions = await ctx.getSessionManager("site");
       for (const id of [alive, dead]) {
-        await sessions.create(id, place.home);
+        await sessions.create(id, sandbox.home);
         const transport = "transport" in facts ? facts.transport : "http";
         await sessions.setBrainTokenFingerprint(id, tokenFingerprint(facts.recorded), transport);
       }
@@ -74,7 +74,7 @@ describe("list", () => {
 it("refuses to compact a session that isn't running, and keeps its warning", async () => {
   const taskId = await addCard();
   const sessions = await ctx.getSessionManager("site");
-  await sessions.create(taskId, place.home);
+  await sessions.create(taskId, sandbox.home);
   await expect(session.compact({ slug: "site", taskId, tokens: 5 })).rejects.toMatchObject({
     code: "PRECONDITION_FAILED",
     message: "That session is not running, so there is nothing to compact.",
@@ -86,7 +86,7 @@ it("refuses to compact a session that isn't running, and keeps its warning", asy
 it("sends a text even to an agent that a new server hasn't found yet", async () => {
   const taskId = await addCard();
   const sessions = await ctx.getSessionManager("site");
-  await sessions.create(taskId, place.home);
+  await sessions.create(taskId, sandbox.home);
   await sessions.setTmuxSocket(taskId, "outlived");
   const said = session.sendText({ slug: "site", taskId, text: "Hello" });
   await openTerminal(taskId);
@@ -158,7 +158,7 @@ it("pushes again only if the branch name is valid", async () => {
   const push = (branch: string) => session.retryPush({ slug: "site", branch });
   expect(await push("main")).toEqual({ state: "noRemote", branch: "main" });
   await expect(push("+old:refs/heads/main")).rejects.toMatchObject({ code: "BAD_REQUEST" });
-  await ctx.registry.add(await makeRepo({ place, origin: true }), "Shop");
+  await ctx.registry.add(await makeRepo({ sandbox, origin: true }), "Shop");
   // The branch was already pushed, which is a success for the caller.
   const again = await session.retryPush({ slug: "shop", branch: "main" });
   expect(again).toEqual({ state: "pushed", branch: "main" });

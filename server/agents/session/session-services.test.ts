@@ -1,7 +1,7 @@
 import { mkdirSync, rmSync, utimesSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { beforeEach, expect, it, onTestFinished, vi } from "vitest";
-import { openPlace, type Place, steerAgent } from "../../../test/bench/index.js";
+import { openSandbox, type Sandbox, steerAgent } from "../../../test/bench/index.js";
 import { createServerContext } from "../../boot/create-server-context.js";
 import { loadConfig } from "../../store/config.js";
 import { SessionManager } from "../../store/sessions/session-manager.js";
@@ -14,14 +14,14 @@ import {
   watchAgentSessionId,
 } from "./prompt-delivery.js";
 
-let place: Place;
+let sandbox: Sandbox;
 beforeEach(() => {
-  place = openPlace({ apply: true });
+  sandbox = openSandbox({ apply: true });
 });
 
-/** Stores a conversation where the agent keeps those of the place's home folder. */
+/** Stores a conversation where the agent keeps those of the sandbox's home folder. */
 async function keepConversation(id: string, tokens = 0, ageMs = 0): Promise<void> {
-  const folder = await agentProjectDir(place.home);
+  const folder = await agentProjectDir(sandbox.home);
   mkdirSync(folder, { recursive: true });
   const file = join(folder, `${id}.jsonl`);
   writeFileSync(file, `${JSON.stringify({ message: { usage: { cache_read_input_tokens: tokens } } })}\n`);
@@ -36,7 +36,7 @@ it.each([
   ["one that has grown since", 600_000, 400_000, { tokens: 600_000 }],
 ])("decides whether to warn of %s: %s tokens", async (_, tokens, contextDismissedAt, expected) => {
   await keepConversation("c1", tokens);
-  const record = { claudeSessionId: "c1", workspacePath: place.home, contextDismissedAt };
+  const record = { claudeSessionId: "c1", workspacePath: sandbox.home, contextDismissedAt };
   expect(await contextWarning(record, true)).toEqual(expected);
   expect(await contextWarning(record, false)).toBeNull();
 });
@@ -45,13 +45,13 @@ it("asks another agent whether it can run, and remembers a yes for a minute but 
   vi.useFakeTimers({ toFake: ["Date"] });
   onTestFinished(() => void vi.useRealTimers());
   const ask = () => agentReadiness({ id: "cursor", bin: "cursor-agent" });
-  steerAgent(place.agentDir, { signedIn: false }, "cursor-agent");
+  steerAgent(sandbox.agentDir, { signedIn: false }, "cursor-agent");
   expect(await ask()).toBe("not-authenticated");
-  steerAgent(place.agentDir, { signedIn: true }, "cursor-agent");
+  steerAgent(sandbox.agentDir, { signedIn: true }, "cursor-agent");
   expect(await ask()).toBe("not-authenticated");
   vi.setSystemTime(Date.now() + 5_000);
   expect(await ask()).toBe("ready");
-  rmSync(join(place.binDir, "cursor-agent"));
+  rmSync(join(sandbox.binDir, "cursor-agent"));
   vi.setSystemTime(Date.now() + 5_000);
   expect(await ask()).toBe("ready");
   vi.setSystemTime(Date.now() + 60_000);
@@ -60,11 +60,11 @@ it("asks another agent whether it can run, and remembers a yes for a minute but 
 });
 
 it("records the newest conversation as a session's own, unless the watch was stopped", async () => {
-  mkdirSync(join(place.dataDir, "projects", "site"), { recursive: true });
+  mkdirSync(join(sandbox.dataDir, "projects", "site"), { recursive: true });
   const sessions = new SessionManager("site");
   for (const card of ["a", "b"]) {
-    await sessions.create(card, place.home);
-    watchAgentSessionId(card, place.home, sessions);
+    await sessions.create(card, sandbox.home);
+    watchAgentSessionId(card, sandbox.home, sessions);
   }
   stopSessionIdWatcher("b");
   await keepConversation("older", 0, 60_000);

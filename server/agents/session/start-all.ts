@@ -66,8 +66,8 @@ export async function startAllSessions(
   let blocked: Skip | null = null;
   for (const [index, card] of cards.entries()) {
     if (!blocked && index > 0 && !(await isFolderTrusted(project.repoPath))) blocked = folderChanged(project);
-    const place = await getSessionContext(ctx, slug, project, card.id);
-    const skip = blocked ?? (await withCardLock(card.id, () => startOne(ctx, place, batch)));
+    const session = await getSessionContext(ctx, slug, project, card.id);
+    const skip = blocked ?? (await withCardLock(card.id, () => startOne(ctx, session, batch)));
     // Ignore a card that has left the backlog meanwhile.
     if (skip === "gone") continue;
     if (skip === null) {
@@ -88,18 +88,18 @@ function folderChanged({ repoPath }: Pick<ProjectMeta, "repoPath">): Skip {
 
 async function openBatch(
   ctx: AgentsContext,
-  place: Pick<CardSession, "slug" | "project">,
+  session: Pick<CardSession, "slug" | "project">,
   cards: readonly Readonly<Card>[],
 ): Promise<Batch> {
-  const sessions = await (await ctx.getSessionManager(place.slug)).list();
+  const sessions = await (await ctx.getSessionManager(session.slug)).list();
   const running = Object.values(sessions).filter((record) => shownState(ctx, record) === "running").length;
   const withScope = cards.some(
     ({ agent }) => isRegisteredAgent(agent) && getAgentDescriptor(agent).id === "claude",
   );
   const [person, knowledge, access] = await Promise.all([
     ctx.teamwork.me().catch(() => null),
-    fetchTeamKnowledge(ctx, place, { withScope }),
-    prepareAccessLines(place.slug),
+    fetchTeamKnowledge(ctx, session, { withScope }),
+    prepareAccessLines(session.slug),
   ]);
   const { maxConcurrentTasks: limit } = ctx.config;
   const freeSlots = Math.max(0, (isTaskLimit(limit) ? limit : DEFAULT_TASK_LIMIT) - running);

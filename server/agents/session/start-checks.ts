@@ -11,7 +11,7 @@ import { assertNobodyElseWorks } from "./second-agent.js";
 /** A request for an agent, with what the checks below need to know. */
 export interface StartAttempt {
   session: CardSession;
-  wish: AgentRequest;
+  request: AgentRequest;
   /** Whether the card's agent is already running and won't be replaced. */
   isLiving: boolean;
 }
@@ -49,8 +49,8 @@ function assertIsNotInFocus(ctx: AgentsContext, { session }: StartAttempt): Prom
  * Throws if the card depends on cards that aren't done. Only applies to new work: work that has started continues, even
  * if the card has got dependencies since.
  */
-async function assertNothingIsMissing(_: AgentsContext, { session, wish }: StartAttempt): Promise<void> {
-  if (wish.kind === "resume" || wish.kind === "restart") return;
+async function assertNothingIsMissing(_: AgentsContext, { session, request }: StartAttempt): Promise<void> {
+  if (request.kind === "resume" || request.kind === "restart") return;
   const { cardId, board } = session;
   if (!(await board.hasUnmetDependencies(cardId))) return;
   throw new Refusal(`Card "${cardId}" has unmet dependencies`, { reason: "unmet dependencies" });
@@ -68,15 +68,15 @@ async function assertDiskIsThere(_: AgentsContext, { session, isLiving }: StartA
  * On a restart, throws if the card was moved to the backlog, to Review or to the trash while this computer was off. A
  * user who resumes the agent by hand knows where the card is.
  */
-async function assertIsStillWanted(_: AgentsContext, { session, wish }: StartAttempt): Promise<void> {
+async function assertIsStillWanted(_: AgentsContext, { session, request }: StartAttempt): Promise<void> {
   const { card, cardId, sessions } = session;
-  if (wish.kind !== "restart") return;
+  if (request.kind !== "restart") return;
   const record = await sessions.get(cardId);
   // A finished agent may come back to a card in Review, because it only answers questions there, or is needed to
   // complete the card.
   const isThrough = card.columnId === REVIEW_COLUMN && record?.turn === "over";
-  const place = isThrough ? undefined : ASIDE.get(card.columnId);
-  if (place) throw new Refusal(`Its card was put ${place} while this computer was off.`);
+  const column = isThrough ? undefined : ASIDE.get(card.columnId);
+  if (column) throw new Refusal(`Its card was put ${column} while this computer was off.`);
 }
 
 const ASIDE = new Map([

@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync } from "node:fs";
 import { join } from "node:path";
 import { describe, expect, it } from "vitest";
-import { filePlace, git, makeRepo } from "../../../test/bench/index.js";
+import { fileSandbox, git, makeRepo } from "../../../test/bench/index.js";
 import { safeUploadName, storeUpload, storeWorktreeUpload } from "./uploads.js";
 
 const bytes = Buffer.from("picture");
@@ -25,7 +25,7 @@ it.each([
 });
 
 describe("storeUpload", () => {
-  const folder = () => join(filePlace().tmpDir, crypto.randomUUID(), "uploads");
+  const folder = () => join(fileSandbox().tmpDir, crypto.randomUUID(), "uploads");
 
   it("keeps all of several uploads with the same name", async () => {
     const target = folder();

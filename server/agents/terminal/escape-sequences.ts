@@ -30,22 +30,22 @@ function isUnfinished(text: string): boolean {
 /** Counts after each piece of output how many characters at its end belong to an unfinished sequence. */
 export class SequenceFollower {
   /** The unfinished sequence, or only the start of a long string. */
-  begun = "";
+  unfinished = "";
   length = 0;
 
   follow(chunk: string): number {
-    const text = this.begun + chunk;
+    const text = this.unfinished + chunk;
     // Most pieces of a flood contain no escape character, and `includes` finds that out much faster than `lastIndexOf`.
     const start = text.includes("\x1b") ? text.lastIndexOf("\x1b") : -1;
     const rest = start === -1 ? "" : text.slice(start);
     if (!rest || !isUnfinished(rest)) {
-      this.begun = "";
+      this.unfinished = "";
       this.length = 0;
       return 0;
     }
-    this.length = start === 0 && this.begun ? this.length + chunk.length : rest.length;
+    this.length = start === 0 && this.unfinished ? this.length + chunk.length : rest.length;
     // Only keep the start of a long string, because its content isn't needed to find its end.
-    this.begun = /^\x1b[\]P^_X]/.test(rest) ? rest.slice(0, 2) : rest;
+    this.unfinished = /^\x1b[\]P^_X]/.test(rest) ? rest.slice(0, 2) : rest;
     return this.length;
   }
 }

@@ -79,8 +79,8 @@ export class HeadlessTerminal {
 
   feed(text: string): void {
     if (this.isDisposed) return;
-    const { begun } = this.sequences;
-    const mayWait = (this.held !== null || this.isFlooded(begun)) && onlyFillsLines(begun + text);
+    const { unfinished } = this.sequences;
+    const mayWait = (this.held !== null || this.isFlooded(unfinished)) && onlyFillsLines(unfinished + text);
     this.fed += text.length;
     this.pass(new OutputPiece(text, this.sequences.follow(text)), mayWait);
   }
@@ -168,14 +168,14 @@ export class HeadlessTerminal {
     this.terminal.dispose();
   }
 
-  private isFlooded(begun: string): boolean {
+  private isFlooded(unfinished: string): boolean {
     const now = performance.now();
     if (now - this.spanStart >= FLOOD_SPAN_MS) {
       this.spanStart = now;
       this.spanFed = this.fed;
     }
     const isMuch = Math.max(this.fed - this.spanFed, this.backlog) > FLOOD_CHARS;
-    return isMuch && begun === "" && !this.serializer.hasScrollRegion();
+    return isMuch && unfinished === "" && !this.serializer.hasScrollRegion();
   }
 
   /** Passes a piece to the emulator, after those that are still waiting. */

@@ -20,7 +20,7 @@ it("keeps none of a flood in memory until the next full garbage collection", asy
   // V8 decides during the first collections which objects will live long, but only once the space for young objects has
   // its full size.
   const survivors = Array.from({ length: 1_000_000 }, (_, at) => ({ at }));
-  for (let turn = 0; turn < 20; turn++) {
+  for (let round = 0; round < 20; round++) {
     await flow(survivors.length / 4_000);
     collect({ type: "minor" });
   }

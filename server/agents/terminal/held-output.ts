@@ -17,8 +17,8 @@ export class OutputPiece {
  * Above this size, check whether some text can be dropped. This is rather small, because text that is kept for long
  * costs more memory than its own size.
  */
-const FIRST_LOOK_CHARS = 1_500_000;
-const LOOK_AGAIN_AFTER = 1.6;
+const FIRST_CHECK_CHARS = 1_500_000;
+const CHECK_AGAIN_AFTER = 1.6;
 
 /**
  * Matches control characters other than tabs, bells and line ends. Listing the allowed characters makes this test twice
@@ -41,7 +41,7 @@ export class HeldOutput {
   private lines: OutputPiece[] = [];
   /** The first piece that does more than fill lines, and all pieces after it. */
   private others: OutputPiece[] = [];
-  private enough = FIRST_LOOK_CHARS;
+  private enough = FIRST_CHECK_CHARS;
   length = 0;
 
   /** Whether there may be enough text to drop some of it again. */
@@ -66,7 +66,7 @@ export class HeldOutput {
   forgetAbove(lines: number): number {
     const forgotten = this.cutAbove(lines);
     this.length -= forgotten;
-    this.enough = Math.max(FIRST_LOOK_CHARS, this.length * LOOK_AGAIN_AFTER);
+    this.enough = Math.max(FIRST_CHECK_CHARS, this.length * CHECK_AGAIN_AFTER);
     return forgotten;
   }
 

@@ -3,7 +3,7 @@ import { mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from "n
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { describe, expect, it, onTestFinished, vi } from "vitest";
-import { agentEvent, filePlace, isAlive, openPlace } from "../../../test/bench/index.js";
+import { agentEvent, fileSandbox, isAlive, openSandbox } from "../../../test/bench/index.js";
 import type { TerminalExit } from "./terminal-entry.js";
 import { filterTerminalEnv } from "./terminal-env.js";
 import { CLAUDE_SETUP_TERMINAL_ID, diskBufferSince, TerminalManager } from "./terminal-manager.js";
@@ -11,13 +11,13 @@ import { CLAUDE_SETUP_TERMINAL_ID, diskBufferSince, TerminalManager } from "./te
 function open() {
   const terminals = new TerminalManager();
   onTestFinished(() => terminals.killAll());
-  const cwd = filePlace().root;
+  const cwd = fileSandbox().root;
   const run = (id: string, script: string) => terminals.spawn(id, "/bin/sh", ["-c", script], { cwd });
   const exitOf = (id: string) => new Promise<TerminalExit>((resolve) => terminals.onExit(id, resolve));
   return { terminals, run, exitOf };
 }
 
-const buffers = () => join(filePlace().dataDir, "buffers");
+const buffers = () => join(fileSandbox().dataDir, "buffers");
 
 describe("the end of a program", () => {
   it.each<[string, TerminalExit]>([
@@ -39,11 +39,11 @@ describe("the end of a program", () => {
     const { terminals, run } = open();
     await run("card", "echo ready; sleep 60");
     const pid = terminals.getPid("card") ?? 0;
-    const told: unknown[] = [];
-    terminals.onExit("card", (exit) => told.push(exit));
-    terminals.onExit("other", (exit) => told.push(exit));
+    const reported: unknown[] = [];
+    terminals.onExit("card", (exit) => reported.push(exit));
+    terminals.onExit("other", (exit) => reported.push(exit));
     await terminals.kill("card");
-    expect([isAlive(pid), told]).toEqual([false, []]);
+    expect([isAlive(pid), reported]).toEqual([false, []]);
   });
 
   it("is forgotten after five minutes, but for the agent's installation only when somebody closes it", async () => {
@@ -186,8 +186,8 @@ describe("folders whose settings run programs", () => {
     ["the agent's installation", CLAUDE_SETUP_TERMINAL_ID, "claude", false],
     ["a shell", "__shell__shop", "/bin/sh", false],
   ])("%s", async (_, id, command, isRefused) => {
-    const place = openPlace({ apply: true });
-    const cwd = join(place.root, "work");
+    const sandbox = openSandbox({ apply: true });
+    const cwd = join(sandbox.root, "work");
     mkdirSync(join(cwd, ".claude"), { recursive: true });
     const hooks = { Stop: [{ hooks: [{ type: "command", command: "touch ran" }] }] };
     writeFileSync(join(cwd, ".claude/settings.json"), JSON.stringify({ hooks }));
@@ -206,10 +206,10 @@ it("refuses ids that lead outside of its folder", async () => {
 });
 
 it("runs the agent without tmux by default", async () => {
-  const place = openPlace({ apply: true });
+  const sandbox = openSandbox({ apply: true });
   const { terminals } = open();
-  await terminals.spawn("card", "claude", [], { cwd: place.root });
-  await agentEvent(place.agentDir, "ready");
+  await terminals.spawn("card", "claude", [], { cwd: sandbox.root });
+  await agentEvent(sandbox.agentDir, "ready");
   terminals.write("card", "exit: 6\r");
   expect(await new Promise((resolve) => terminals.onExit("card", resolve))).toEqual({ exitCode: 6 });
 });

@@ -1,5 +1,5 @@
 import { beforeEach, describe, expect, it } from "vitest";
-import { agentLog, openPlace, type Place, steerAgent } from "../../../test/bench/index.js";
+import { agentLog, openSandbox, type Sandbox, steerAgent } from "../../../test/bench/index.js";
 import { resetClaudeBinCache } from "../agent/agent-binary.js";
 import { readPrintAnswer } from "./answer.js";
 import { enhanceCoworkPrompt } from "./enhance-cowork-prompt.js";
@@ -7,14 +7,14 @@ import { enhanceTaskPrompt } from "./enhance-task-prompt.js";
 import { extractionTimeoutMs, extractTasksFromTranscript } from "./extract-tasks.js";
 import { repairLenientJson } from "./repair-json.js";
 
-let place: Place;
+let sandbox: Sandbox;
 
 beforeEach(() => {
-  place = openPlace({ apply: true });
+  sandbox = openSandbox({ apply: true });
   resetClaudeBinCache();
 });
 
-const answer = (text: string) => steerAgent(place.agentDir, { printAnswers: [{ answer: text }] });
+const answer = (text: string) => steerAgent(sandbox.agentDir, { printAnswers: [{ answer: text }] });
 
 describe("repairLenientJson", () => {
   it.each([
@@ -45,7 +45,7 @@ describe("extractTasksFromTranscript", () => {
     const { tasks, costUsd } = await extractTasksFromTranscript({ transcript: "We talked.", context: " c " });
     expect(tasks).toEqual([{ title: 'Fix "it"', prompt: "Do,\nnow" }]);
     expect(costUsd).toBeGreaterThan(0);
-    const prompt = agentLog(place.agentDir).find(({ event }) => event === "print")?.prompt;
+    const prompt = agentLog(sandbox.agentDir).find(({ event }) => event === "print")?.prompt;
     expect(prompt).toMatch(/\n\nAdditional context: c\n\nTranscript:\nWe talked\.$/);
   });
 
@@ -58,7 +58,7 @@ describe("extractTasksFromTranscript", () => {
   });
 
   it("reports that the agent failed", async () => {
-    steerAgent(place.agentDir, { printAnswers: [{ fail: "no credit" }] });
+    steerAgent(sandbox.agentDir, { printAnswers: [{ fail: "no credit" }] });
     await expect(extractTasksFromTranscript({ transcript: "" })).rejects.toThrow(
       /^Failed to invoke claude: |no credit/,
     );
@@ -79,7 +79,7 @@ it("adds each known skill to a task's prompt once", async () => {
   const skills = ["superpowers:brainstorming", "constructor", "superpowers:brainstorming"];
   const { enhancedPrompt } = await enhanceTaskPrompt({ rawPrompt: "Rough", title: "T", skills });
   expect(enhancedPrompt).toBe("Better");
-  const prompt = String(agentLog(place.agentDir).find(({ event }) => event === "print")?.prompt);
+  const prompt = String(agentLog(sandbox.agentDir).find(({ event }) => event === "print")?.prompt);
   expect(prompt.match(/^- Brainstorming: /gm)).toHaveLength(1);
   expect(prompt).toMatch(/\n\nTask title: T\n\nOriginal prompt:\nRough$/);
 });

@@ -166,12 +166,12 @@ describe("reportSessionUsage", () => {
     writeConfig({ enabled: false });
     await report({}, {});
     writeConfig({ enabled: true, workersUrl: "http://127.0.0.1:1" });
-    const told = vi.spyOn(console, "error").mockImplementation(() => undefined);
+    const logged = vi.spyOn(console, "error").mockImplementation(() => undefined);
     await report({}, {});
-    expect(told.mock.calls.flat()).toEqual([
+    expect(logged.mock.calls.flat()).toEqual([
       expect.stringContaining("[usage-capture] failed for task card-1: "),
     ]);
-    told.mockRestore();
+    logged.mockRestore();
     writeConfig({ enabled: true });
     expect(sent()).toEqual([]);
   });

@@ -25,8 +25,8 @@ const AT_ANY_DEPTH = `**/${HOOK_FILE}`;
  * `.claude`, so this resolves them.
  */
 export async function nameInGit(folder: string, path: string): Promise<string> {
-  const [top, place] = await Promise.all([realPathOf(folder), realPathOf(join(folder, path))]);
-  return isInside(place, top) ? relative(top, place).split(sep).join("/") : path;
+  const [top, realPath] = await Promise.all([realPathOf(folder), realPathOf(join(folder, path))]);
+  return isInside(realPath, top) ? relative(top, realPath).split(sep).join("/") : path;
 }
 
 /**
@@ -36,10 +36,10 @@ export async function nameInGit(folder: string, path: string): Promise<string> {
  */
 export async function hideSessionFiles(folder: string): Promise<void> {
   try {
-    const place = await realPathOf(folder);
-    const { top, folders: git } = await findRepository(place);
+    const realPath = await realPathOf(folder);
+    const { top, folders: git } = await findRepository(realPath);
     if (!git) return;
-    const hookFile = await nameInGit(top, join(relative(top, place), HOOK_FILE));
+    const hookFile = await nameInGit(top, join(relative(top, realPath), HOOK_FILE));
     const isBehindLink = !`/${hookFile}`.endsWith(`/${HOOK_FILE}`);
     const isLinkedWorktree = git.gitDir !== git.commonDir;
     const halfMade = isLinkedWorktree ? [`${SKILLS}*${PARTIAL_SUFFIX}/`] : [];
@@ -49,7 +49,7 @@ export async function hideSessionFiles(folder: string): Promise<void> {
       drop: [HOOK_FILE, ...(isLinkedWorktree ? [SKILLS] : [])],
     });
     // The settings folder may be a submodule, which has its own exclude file.
-    const settings = join(place, dirname(HOOK_FILE));
+    const settings = join(realPath, dirname(HOOK_FILE));
     if (await worktreeExists(settings)) await addExcludeEntries(settings, [`/${basename(HOOK_FILE)}`]);
     // The exclude file doesn't apply to tracked files, so set a flag on those. For other files git refuses that, which
     // does no harm.

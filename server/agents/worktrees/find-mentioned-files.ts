@@ -20,16 +20,16 @@ export async function findMentionedFiles(worktree: string): Promise<string[]> {
   const words = answersIn(entries).flatMap((answer) => answer.split(/[\s`'"()<>[\]*]+/));
   // Cut off what follows a file's ending, such as a dash, because it belongs to the sentence.
   const names = words.flatMap((word) => /^.*\.\w+/.exec(word) ?? []);
-  const told: string[] = [];
-  for (const place of new Set(names.map((name) => resolve(workspace, name)))) {
-    const found = isInside(place, worktree) && place !== worktree && (await stat(place).catch(() => null));
+  const mentioned: string[] = [];
+  for (const path of new Set(names.map((name) => resolve(workspace, name)))) {
+    const found = isInside(path, worktree) && path !== worktree && (await stat(path).catch(() => null));
     if (!found) continue;
     // Leave out files that are the same in the project's folder. Agents copy settings from there, and mention them.
-    const original = await mainCheckoutOf(place);
-    if (original !== null && (await isSameFile(place, original))) continue;
-    told.push(relative(worktree, place) + (found.isDirectory() ? "/" : ""));
+    const original = await mainCheckoutOf(path);
+    if (original !== null && (await isSameFile(path, original))) continue;
+    mentioned.push(relative(worktree, path) + (found.isDirectory() ? "/" : ""));
   }
-  return told;
+  return mentioned;
 }
 
 /**

@@ -51,14 +51,14 @@ export async function ownFilesIn(folder: string): Promise<OwnFiles> {
 async function beforeLinks(folder: string): Promise<(path: string) => string> {
   const names = await Promise.all(
     LINKED.map(async (name) => {
-      const place = await nameInGit(folder, name);
-      return { name, place: name.endsWith("/") ? `${place}/` : place };
+      const realName = await nameInGit(folder, name);
+      return { name, realName: name.endsWith("/") ? `${realName}/` : realName };
     }),
   );
-  const links = names.filter(({ name, place }) => place !== name && place !== "/");
+  const links = names.filter(({ name, realName }) => realName !== name && realName !== "/");
   return (path) => {
-    const link = links.find(({ place }) => path.startsWith(place));
-    return link ? link.name + path.slice(link.place.length) : path;
+    const link = links.find(({ realName }) => path.startsWith(realName));
+    return link ? link.name + path.slice(link.realName.length) : path;
   };
 }
 

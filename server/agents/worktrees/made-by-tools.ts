@@ -108,11 +108,11 @@ export async function isLinkIntoProject(
   project: string | null,
 ): Promise<boolean> {
   if (project === null || path.endsWith("/")) return false;
-  const place = join(worktree, path);
-  const link = await readlink(place).catch(() => null);
+  const fullPath = join(worktree, path);
+  const link = await readlink(fullPath).catch(() => null);
   if (link === null) return false;
   const [target, top, own] = await Promise.all([
-    realPathOf(resolve(dirname(place), link)),
+    realPathOf(resolve(dirname(fullPath), link)),
     realPathOf(project),
     realPathOf(worktree),
   ]);

@@ -1,7 +1,7 @@
 import { chmod, mkdir, readdir, realpath, rename, statfs, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { expect, it, vi } from "vitest";
-import { filePlace, git, makeRepo } from "../../../test/bench/index.js";
+import { fileSandbox, git, makeRepo } from "../../../test/bench/index.js";
 import { runProcess } from "../../lib/process/run-process.js";
 import { getRemovedWorktreesDir } from "../../store/paths.js";
 import { agentProjectDir } from "../conversation/find-conversation.js";
@@ -12,7 +12,7 @@ import {
   clearRemovedWorktrees,
   findKeptFiles,
   moveToRemoved,
-  undoCutOffRemovals,
+  undoInterruptedRemovals,
 } from "./removed-worktrees.js";
 import { areWorktreesDisconnected } from "./worktrees-folder.js";
 
@@ -33,7 +33,7 @@ async function filesIn(folder: string): Promise<string[]> {
 
 /** Replaces a program with a script. */
 function installProgram(name: string, script: string): Promise<void> {
-  return writeFile(join(filePlace().binDir, name), `#!/bin/sh\n${script}\n`, { mode: 0o755 });
+  return writeFile(join(fileSandbox().binDir, name), `#!/bin/sh\n${script}\n`, { mode: 0o755 });
 }
 
 it("deletes a removed worktree's caches at once, other generated files after some days, and its results never", async () => {
@@ -48,13 +48,13 @@ it("deletes a removed worktree's caches at once, other generated files after som
   expect(await isThere(worktree)).toBe(false);
   // This only works if git no longer lists the worktree.
   await git(repo, "branch", "--delete", "plenara/card");
-  const place = join(getRemovedWorktreesDir(), cardId);
-  await expect.poll(() => isThere(join(place, "node_modules"))).toBe(false);
+  const removedPath = join(getRemovedWorktreesDir(), cardId);
+  await expect.poll(() => isThere(join(removedPath, "node_modules"))).toBe(false);
   await clearRemovedWorktrees();
-  expect(await filesIn(place)).toEqual([".gitignore", "app.aab", ...RESULTS]);
+  expect(await filesIn(removedPath)).toEqual([".gitignore", "app.aab", ...RESULTS]);
   for (const days of [4, 400]) {
     await clearRemovedWorktrees(Date.now() + days * DAY_MS);
-    expect(await filesIn(place)).toEqual(RESULTS);
+    expect(await filesIn(removedPath)).toEqual(RESULTS);
   }
 });
 
@@ -64,11 +64,11 @@ it("keeps a folder with many files completely, because a database needs its empt
   await write(worktree, { ...Object.fromEntries(tables), "node_modules/a.js": "" });
   await mkdir(join(worktree, "pgdata/pg_notify"));
   await removeWorktree({ repo, path: worktree, cardId: "e5f6a" });
-  const place = join(getRemovedWorktreesDir(), "e5f6a");
-  await expect.poll(() => isThere(join(place, "node_modules"))).toBe(false);
+  const removedPath = join(getRemovedWorktreesDir(), "e5f6a");
+  await expect.poll(() => isThere(join(removedPath, "node_modules"))).toBe(false);
   await clearRemovedWorktrees(Number.POSITIVE_INFINITY);
-  expect(await readdir(place)).toEqual(["pgdata"]);
-  expect((await readdir(join(place, "pgdata"))).sort()).toEqual(["base", "pg_notify"]);
+  expect(await readdir(removedPath)).toEqual(["pgdata"]);
+  expect((await readdir(join(removedPath, "pgdata"))).sort()).toEqual(["base", "pg_notify"]);
 });
 
 it("treats files that an agent mentioned in an answer as results, even among generated files", async () => {
@@ -120,13 +120,13 @@ it("never lets removed worktrees take up more space than is still free", async (
   const { repo, worktree } = await makeCard({ files: { ".gitignore": "build/\n*.pdf\n" } });
   await write(worktree, { "build/app.aab": "", "offer.pdf": "" });
   await removeWorktree({ repo, path: worktree, cardId: "f6a7b" });
-  const place = join(getRemovedWorktreesDir(), "f6a7b");
+  const removedPath = join(getRemovedWorktreesDir(), "f6a7b");
   await clearRemovedWorktrees();
-  expect(await filesIn(place)).toContain("app.aab");
+  expect(await filesIn(removedPath)).toContain("app.aab");
   vi.mocked(statfs).mockResolvedValue({ bavail: 1, bsize: 1024 } as never);
   await clearRemovedWorktrees();
   vi.mocked(statfs).mockReset();
-  expect(await filesIn(place)).toEqual(["offer.pdf"]);
+  expect(await filesIn(removedPath)).toEqual(["offer.pdf"]);
 });
 
 it("still knows a card's results after their disk was disconnected for a while", async () => {
@@ -158,11 +158,11 @@ it("keeps files that were written at the last moment, even in a project with sub
 
 it("keeps a worktree forever if its removal was interrupted and its old path is in use again", async () => {
   const { worktree } = await makeCard();
-  const place = await moveToRemoved(worktree, "d0e1f");
+  const removedPath = await moveToRemoved(worktree, "d0e1f");
   await write(worktree, { "new.txt": "" });
-  await undoCutOffRemovals();
+  await undoInterruptedRemovals();
   await clearRemovedWorktrees(Number.POSITIVE_INFINITY);
-  expect(await findKeptFiles("d0e1f")).toEqual([{ path: place, files: await readdir(place) }]);
+  expect(await findKeptFiles("d0e1f")).toEqual([{ path: removedPath, files: await readdir(removedPath) }]);
 });
 
 it("keeps a worktree that can't be moved away, and reports its results", async () => {
@@ -199,7 +199,7 @@ it("deletes write-protected caches as well", async () => {
   await chmod(join(worktree, ".cache/go/a@v1"), 0o555);
   // Run as another account, because root may delete protected files.
   const isRoot = process.geteuid?.() === 0;
-  if (isRoot) await runProcess("chown", ["-R", String(NOBODY), filePlace().root]);
+  if (isRoot) await runProcess("chown", ["-R", String(NOBODY), fileSandbox().root]);
   if (isRoot) process.seteuid?.(NOBODY);
   try {
     await removeWorktree({ repo, path: worktree, cardId: "f1a2b" });

@@ -45,36 +45,37 @@ type RemovedWorktrees = Readonly<Record<string, RemovedWorktree>>;
  */
 export async function moveToRemoved(folder: string, cardId: string, part = ""): Promise<string> {
   const top = getRemovedWorktreesDir();
-  const place = join(top, await freeName(top, join(assertPlainName(cardId, "card id"), part)));
-  await mkdir(dirname(place), { recursive: true, mode: 0o700 });
-  await note(place, { cardId, from: folder });
-  await moveAcrossFilesystems(folder, place);
-  return place;
+  const removedPath = join(top, await freeName(top, join(assertPlainName(cardId, "card id"), part)));
+  await mkdir(dirname(removedPath), { recursive: true, mode: 0o700 });
+  await note(removedPath, { cardId, from: folder });
+  await moveAcrossFilesystems(folder, removedPath);
+  return removedPath;
 }
 
 /**
  * Moves folders back whose removal was interrupted before `kept` was set, because the server was killed. Git and the
  * card's agent then find them again, and the next removal starts over. Never throws.
  */
-export async function undoCutOffRemovals(): Promise<void> {
-  for (const [place, { cardId, from }] of Object.entries(await readRemoved())) {
+export async function undoInterruptedRemovals(): Promise<void> {
+  for (const [removedPath, { cardId, from }] of Object.entries(await readRemoved())) {
     if (from === undefined) continue;
     // Hold the card's lock, because a completion may be removing the worktree right now.
-    await withCardLock(cardId, () => moveBack(place)).catch((error: unknown) =>
-      logFailure("worktree", `${place} could not be moved back to ${from}`, error),
+    await withCardLock(cardId, () => moveBack(removedPath)).catch((error: unknown) =>
+      logFailure("worktree", `${removedPath} could not be moved back to ${from}`, error),
     );
   }
 }
 
-async function moveBack(place: string): Promise<void> {
-  const { cardId, from } = (await readRemoved())[place] ?? {};
-  if (cardId === undefined || from === undefined || (await areWorktreesDisconnected(place))) return;
-  const isMoved = await entryExists(place);
+async function moveBack(removedPath: string): Promise<void> {
+  const { cardId, from } = (await readRemoved())[removedPath] ?? {};
+  if (cardId === undefined || from === undefined || (await areWorktreesDisconnected(removedPath))) return;
+  const isMoved = await entryExists(removedPath);
   // The agent may have continued at the old path. Then keep everything that was moved, and report it when the card is
   // completed.
-  if (isMoved && (await entryExists(from))) return note(place, { cardId, kept: await readdir(place) });
-  if (isMoved) await rename(place, from);
-  await note(place, undefined);
+  if (isMoved && (await entryExists(from)))
+    return note(removedPath, { cardId, kept: await readdir(removedPath) });
+  if (isMoved) await rename(removedPath, from);
+  await note(removedPath, undefined);
 }
 
 /**
@@ -82,29 +83,29 @@ async function moveBack(place: string): Promise<void> {
  * also at once with `isNow`.
  */
 export async function scheduleDeletion(
-  place: string,
+  removedPath: string,
   cardId: string,
   kept: readonly string[] = [],
   { isNow = false } = {},
 ): Promise<void> {
-  await note(place, { cardId, kept, goesAt: Date.now() + (isNow ? 0 : WAIT_MS) });
+  await note(removedPath, { cardId, kept, goesAt: Date.now() + (isNow ? 0 : WAIT_MS) });
   const stays = new Set(kept);
-  const clearing = clear(place, (path) => !stays.has(path) && (path.endsWith("/") || isOfTools(path)));
+  const clearing = clear(removedPath, (path) => !stays.has(path) && (path.endsWith("/") || isOfTools(path)));
   inBackground(
     "worktree",
-    `${place} is not cleared yet`,
+    `${removedPath} is not cleared yet`,
     clearing.then(() => clearRemovedWorktrees()),
   );
 }
 
 /** Returns the files that existed only in a card's removed worktrees, and where they are now. */
 export async function findKeptFiles(cardId: string): Promise<LeftBehind[]> {
-  const places: LeftBehind[] = [];
+  const leftBehind: LeftBehind[] = [];
   for (const [path, { kept = [], ...removed }] of Object.entries(await readRemoved())) {
     const isKept = removed.cardId === cardId && kept.length > 0 && (await entryExists(path));
-    if (isKept) places.push({ path, files: [...kept] });
+    if (isKept) leftBehind.push({ path, files: [...kept] });
   }
-  return places;
+  return leftBehind;
 }
 
 let lastClearing = Promise.resolve();
@@ -121,20 +122,22 @@ export function clearRemovedWorktrees(now = Date.now()): Promise<void> {
 
 async function clearWaiting(now: number): Promise<void> {
   const waiting = Object.entries(await readRemoved())
-    .flatMap(([place, { goesAt, ...removed }]) => (goesAt === undefined ? [] : { place, goesAt, ...removed }))
+    .flatMap(([removedPath, { goesAt, ...removed }]) =>
+      goesAt === undefined ? [] : { removedPath, goesAt, ...removed },
+    )
     .sort((one, other) => other.goesAt - one.goesAt);
   let used = 0;
-  for (const { place, cardId, kept = [], goesAt } of waiting) {
+  for (const { removedPath, cardId, kept = [], goesAt } of waiting) {
     // If the folder's disk isn't connected, keep the record, otherwise the folder would never be found again.
-    if (!(await entryExists(place)) && (await areWorktreesDisconnected(place))) continue;
-    const size = goesAt > now ? await sizeOf(place) : Number.POSITIVE_INFINITY;
-    if (used + size <= Math.min(MAX_WAITING_KB, await freeSpaceAt(place))) {
+    if (!(await entryExists(removedPath)) && (await areWorktreesDisconnected(removedPath))) continue;
+    const size = goesAt > now ? await sizeOf(removedPath) : Number.POSITIVE_INFINITY;
+    if (used + size <= Math.min(MAX_WAITING_KB, await freeSpaceAt(removedPath))) {
       used += size;
       continue;
     }
     const stays = new Set(kept);
-    await clear(place, (path) => !stays.has(path));
-    await note(place, (await entryExists(place)) ? { cardId, kept } : undefined);
+    await clear(removedPath, (path) => !stays.has(path));
+    await note(removedPath, (await entryExists(removedPath)) ? { cardId, kept } : undefined);
   }
 }
 
@@ -143,11 +146,12 @@ async function clearWaiting(now: number): Promise<void> {
  * containers wrote.
  */
 export async function undeletedWorktrees(): Promise<string[]> {
-  const places: string[] = [];
-  for (const [place, { kept, goesAt }] of Object.entries(await readRemoved())) {
-    if (kept?.length === 0 && goesAt === undefined && (await entryExists(place))) places.push(place);
+  const paths: string[] = [];
+  for (const [removedPath, { kept, goesAt }] of Object.entries(await readRemoved())) {
+    if (kept?.length === 0 && goesAt === undefined && (await entryExists(removedPath)))
+      paths.push(removedPath);
   }
-  return places;
+  return paths;
 }
 
 /** The free space on a folder's disk, in kilobytes. */
@@ -168,8 +172,8 @@ async function readRemoved(): Promise<RemovedWorktrees> {
   return (await readJsonFile<RemovedWorktrees>(getRemovedWorktreesPath())) ?? {};
 }
 
-async function note(place: string, removed: RemovedWorktree | undefined): Promise<void> {
-  await updateJsonFile(getRemovedWorktreesPath(), (known) => ({ ...known, [place]: removed }));
+async function note(removedPath: string, removed: RemovedWorktree | undefined): Promise<void> {
+  await updateJsonFile(getRemovedWorktreesPath(), (known) => ({ ...known, [removedPath]: removed }));
 }
 
 /**

@@ -49,9 +49,9 @@ export async function repairWorktree(repo: string, path: string): Promise<Repair
   if (!record) return null;
   const madeIn = await textOf(join(record, STAND_IN_MARK));
   if (madeIn) await assertNotHiddenByDisk(path, madeIn);
-  const mended = await repairInterrupted(repo, path, record);
+  const repaired = await repairInterrupted(repo, path, record);
   await undoInterruptedMove(path);
-  return mended;
+  return repaired;
 }
 
 /**

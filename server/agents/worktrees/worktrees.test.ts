@@ -68,12 +68,12 @@ describe("createWorktree", () => {
     await writeFile(join(repo, "own.txt"), "own");
     await git(repo, "add", "own.txt");
     await git(repo, "commit", "--quiet", "-m", "Own");
-    const told: string[] = [];
-    const onPartialStart = (reason: string) => void told.push(reason);
+    const reported: string[] = [];
+    const onPartialStart = (reason: string) => void reported.push(reason);
     const path = await createWorktree(repo, "a1b2c", "main", { worktreesDir, onPartialStart });
     expect(await readFile(join(path, "own.txt"), "utf8")).toBe("own");
     const holdsTheirs = await git(path, "branch", "--contains", theirs, "--format=%(refname:short)");
-    expect([holdsTheirs, told.length]).toEqual(isConflict ? ["", 1] : ["plenara/a1b2c", 0]);
+    expect([holdsTheirs, reported.length]).toEqual(isConflict ? ["", 1] : ["plenara/a1b2c", 0]);
     // The merge isn't the card's own work.
     expect(await findUnlandedWork(repo, "plenara/a1b2c", "main")).toBeNull();
   });
@@ -187,12 +187,12 @@ exit $code
       detached: true,
     });
     const ended = new Promise((resolve) => adding.on("close", resolve));
-    const isBegun = () =>
+    const isStarted = () =>
       access(join(path, "a")).then(
         () => true,
         () => false,
       );
-    while (!(await isBegun())) await new Promise(setImmediate);
+    while (!(await isStarted())) await new Promise(setImmediate);
     process.kill(-(adding.pid ?? Number.NaN), "SIGKILL");
     await ended;
     // The child process that writes the files may run for a moment longer.

@@ -160,12 +160,14 @@ describe("a session's own cards", () => {
     await expect(site.call.agentCompleteCard(agent)).rejects.toThrow(`Card ${cardId} is not in Review`);
     expect(await site.call.agentStartCard(agent)).toEqual({ ok: true });
     expect(await site.columnOf(cardId)).toBe("in-progress");
-    await expect.poll(() => agentLog(site.place.agentDir).some(({ event }) => event === "start")).toBe(true);
+    await expect
+      .poll(() => agentLog(site.sandbox.agentDir).some(({ event }) => event === "start"))
+      .toBe(true);
 
     await stopAgent(cardId);
     await expect(site.call.agentStartCard(agent)).rejects.toThrow(`Card ${cardId} is not in Backlog`);
     await site.board.updateCard(cardId, { baseRef: "topic" });
-    const worktree = join(site.place.worktreeDir, cardId);
+    const worktree = join(site.sandbox.worktreeDir, cardId);
     await writeFile(join(worktree, "new.txt"), "new\n");
     await expect(site.call.agentCompleteCard(agent)).rejects.toThrow(
       `never committed: new.txt. Commit it in ${worktree}, then complete the card again.`,

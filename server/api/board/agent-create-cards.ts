@@ -44,7 +44,10 @@ export async function agentCreateCards(
   const project = await ctx.registry.get(slug).catch(() => null);
   const defaults = mergeCardDefaults(project?.cardDefaults, ctx.config.cardDefaults);
   const isolation: Isolation = defaults.isolation === "direct" ? "direct" : "worktree";
-  const place = { isolation, ...(project && (await chooseRepositories(project, board, ownCard, baseRef))) };
+  const workspace = {
+    isolation,
+    ...(project && (await chooseRepositories(project, board, ownCard, baseRef))),
+  };
 
   const granted = takeCardQuota(session, cards.length);
   const created: AgentCreated["created"] = [];
@@ -61,7 +64,7 @@ export async function agentCreateCards(
         slug,
         origin: "agent",
         wish: dedupeKeys[index],
-        card: { ...card, ...place, columnId, tags: ["by-claude"] },
+        card: { ...card, ...workspace, columnId, tags: ["by-claude"] },
         // Do this for each card, so that the session can run it even if a later card fails.
         complete: async (made) => void (await recordAgentCard(slug, session, made.id)),
       });

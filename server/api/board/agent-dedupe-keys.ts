@@ -2,7 +2,7 @@ import type { Card } from "../../../common/records/board.js";
 import { digestOf } from "../../lib/digest.js";
 import { dedupeKeyDrawer } from "../../store/board/draw-card-id.js";
 import { updateJsonFile } from "../../store/json-file.js";
-import { getAgentWishesPath } from "../../store/paths.js";
+import { getAgentDedupeKeysPath } from "../../store/paths.js";
 
 interface Asked {
   title: string;
@@ -30,36 +30,36 @@ export async function takeDedupeKeys(
   there: readonly Pick<Card, "id">[],
 ): Promise<string[]> {
   let taken: string[] = [];
-  await updateJsonFile<DedupeKeys>(getAgentWishesPath(), (known) => {
+  await updateJsonFile<DedupeKeys>(getAgentDedupeKeysPath(), (known) => {
     // This function may run twice. Then release the keys of the first run.
-    for (const wish of taken) inUse.delete(wish);
-    const wishes = { ...known };
-    const draw = dedupeKeyDrawer(there, Object.values(wishes));
+    for (const dedupeKey of taken) inUse.delete(dedupeKey);
+    const dedupeKeys = { ...known };
+    const draw = dedupeKeyDrawer(there, Object.values(dedupeKeys));
     taken = cards.map(({ title, prompt }) => {
       const text = JSON.stringify([slug, session, title, prompt]);
-      const wish = takeUnusedKey(wishes, digestOf(text), draw);
-      inUse.add(wish);
-      return wish;
+      const dedupeKey = takeUnusedKey(dedupeKeys, digestOf(text), draw);
+      inUse.add(dedupeKey);
+      return dedupeKey;
     });
-    return wishes;
+    return dedupeKeys;
   });
   return taken;
 }
 
-function takeUnusedKey(wishes: DedupeKeys, name: string, draw: () => string): string {
+function takeUnusedKey(dedupeKeys: DedupeKeys, name: string, draw: () => string): string {
   for (let count = 1; ; count++) {
     const key = `${name} ${count}`;
-    const wish = wishes[key] ?? draw();
-    wishes[key] = wish;
-    if (!inUse.has(wish)) return wish;
+    const dedupeKey = dedupeKeys[key] ?? draw();
+    dedupeKeys[key] = dedupeKey;
+    if (!inUse.has(dedupeKey)) return dedupeKey;
   }
 }
 
 /** Ends a request. Forgets the keys of the created cards, and keeps the others for the next attempt. */
 export async function releaseDedupeKeys(taken: readonly string[], made: readonly string[]): Promise<void> {
-  for (const wish of taken) inUse.delete(wish);
+  for (const dedupeKey of taken) inUse.delete(dedupeKey);
   if (made.length === 0) return;
-  await updateJsonFile<DedupeKeys>(getAgentWishesPath(), (known) =>
-    Object.fromEntries(Object.entries(known ?? {}).filter(([, wish]) => !made.includes(wish))),
+  await updateJsonFile<DedupeKeys>(getAgentDedupeKeysPath(), (known) =>
+    Object.fromEntries(Object.entries(known ?? {}).filter(([, dedupeKey]) => !made.includes(dedupeKey))),
   );
 }

@@ -1,13 +1,13 @@
 import { defaultConfig } from "../../../common/records/default-config.js";
 import type { ProjectMeta } from "../../../common/records/project.js";
-import { openPlace, type Place, type TeamCloud } from "../../../test/bench/index.js";
+import { openSandbox, type Sandbox, type TeamCloud } from "../../../test/bench/index.js";
 import type { OpenedContext } from "../../boot/create-server-context.js";
 import { createServerContext } from "../../boot/create-server-context.js";
 import type { BoardStore, CardInput } from "../../store/board/board-store.js";
 import { boardRouter } from "./router.js";
 
 export interface OpenBoard {
-  place: Place;
+  sandbox: Sandbox;
   ctx: OpenedContext;
   board: BoardStore;
   call: ReturnType<typeof boardRouter.createCaller>;
@@ -26,14 +26,14 @@ export async function openBoard({
   meta?: Partial<ProjectMeta>;
   cloud?: TeamCloud;
 } = {}): Promise<OpenBoard> {
-  const place = openPlace({ apply: true });
+  const sandbox = openSandbox({ apply: true });
   const ctx = createServerContext(defaultConfig());
   if (cloud) ctx.getCloudConfig = () => ({ workersUrl: `${cloud.url}/`, apiToken: cloud.token });
   await ctx.registry.add(repo, "Shop");
   if (Object.keys(meta).length > 0) await ctx.registry.updateMeta("shop", meta);
   const board = await ctx.getBoardManager("shop");
   return {
-    place,
+    sandbox,
     ctx,
     board,
     call: boardRouter.createCaller(ctx),

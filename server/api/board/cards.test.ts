@@ -277,24 +277,24 @@ describe("removed cards", () => {
     for (const cardId of [gone, kept]) await site.call.trashCard({ slug, cardId });
 
     let letGo = () => {};
-    const turn = withCardLock(kept, () => new Promise<void>((resolve) => (letGo = resolve)));
+    const holding = withCardLock(kept, () => new Promise<void>((resolve) => (letGo = resolve)));
     const emptying = site.call.emptyTrash({ slug });
     await expect.poll(() => site.columnOf(gone)).toBeUndefined();
     await site.board.moveCard(kept, "backlog");
     letGo();
-    await Promise.all([turn, emptying]);
+    await Promise.all([holding, emptying]);
     expect([await site.columnOf(kept), existsSync(join(folder, "draft.txt"))]).toEqual(["backlog", true]);
   });
 
   it("can't be restored once they are being deleted", async () => {
     const cardId = await site.add("One", { columnId: "trash" });
-    const look = vi.spyOn(site.board, "getCard");
-    const turn = withCardLock(cardId, async () => {
-      await expect.poll(() => look.mock.settledResults).toHaveLength(1);
+    const spy = vi.spyOn(site.board, "getCard");
+    const holding = withCardLock(cardId, async () => {
+      await expect.poll(() => spy.mock.settledResults).toHaveLength(1);
       await site.board.deleteCard(cardId);
     });
     const move = site.call.moveCard({ slug, cardId, toColumnId: "backlog" });
     await expect(move).rejects.toThrow(`Card "${cardId}" not found`);
-    await turn;
+    await holding;
   });
 });

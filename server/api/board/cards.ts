@@ -19,7 +19,7 @@ import type { CardView, ListedCard } from "./card-view.js";
 import { mergeCardTexts, splitTyped, type TextOrigins } from "./merge-card-texts.js";
 import { OK } from "./ok.js";
 
-export type CardPlace = doors.CardPlace;
+export type CardRef = doors.CardRef;
 
 /**
  * The listed form of each stored card. A board returns the same records until its file changes, so they needn't be
@@ -43,15 +43,12 @@ function toListed(card: Readonly<Card>): ListedCard {
   return rest;
 }
 
-export async function getCard(ctx: ServerContext, { slug, cardId }: CardPlace): Promise<CardView | null> {
+export async function getCard(ctx: ServerContext, { slug, cardId }: CardRef): Promise<CardView | null> {
   return (await ctx.getBoardManager(slug)).getCard(cardId);
 }
 
 /** Returns the files that belong to a card, sorted by name. */
-export async function cardAssets({
-  slug,
-  cardId,
-}: CardPlace): Promise<{ filename: string; bytes: number }[]> {
+export async function cardAssets({ slug, cardId }: CardRef): Promise<{ filename: string; bytes: number }[]> {
   const folder = getCardAssetsDir(slug, cardId);
   const names = await readdir(folder).catch(() => []);
   const files = await Promise.all(
@@ -72,7 +69,7 @@ export async function updateCard(
     notesBase,
     began = { notes: notesBase },
     sent = {},
-  }: CardPlace & {
+  }: CardRef & {
     updates: PageChanges;
     /** The earlier notes. Older pages send this instead of `began`. */
     notesBase?: string;
@@ -98,7 +95,7 @@ export async function updateCard(
 
 export async function setPrimaryAssignee(
   ctx: ServerContext,
-  { slug, cardId, userId, name }: CardPlace & { userId: number | null; name: string | null },
+  { slug, cardId, userId, name }: CardRef & { userId: number | null; name: string | null },
 ) {
   await assertNotFocusManaged(ctx, [cardId]);
   await (await ctx.getBoardManager(slug)).updateCard(cardId, {
@@ -110,7 +107,7 @@ export async function setPrimaryAssignee(
   return OK;
 }
 
-export async function duplicateCard(ctx: ServerContext, { slug, cardId }: CardPlace): Promise<CardView> {
+export async function duplicateCard(ctx: ServerContext, { slug, cardId }: CardRef): Promise<CardView> {
   await assertNotFocusManaged(ctx, [cardId]);
   const board = await ctx.getBoardManager(slug);
   const card = await board.getCard(cardId);
@@ -141,17 +138,17 @@ export async function duplicateCard(ctx: ServerContext, { slug, cardId }: CardPl
 /** Moves a card. If that leaves unmerged work behind, the answer names its branch. */
 export async function moveCard(
   ctx: ServerContext,
-  move: CardPlace & { toColumnId: string },
+  move: CardRef & { toColumnId: string },
 ): Promise<{ ok: true } & UnmergedWork> {
   return { ...OK, ...(await changeColumn(ctx, move)).unmerged };
 }
 
-export async function trashCard(ctx: ServerContext, card: CardPlace) {
+export async function trashCard(ctx: ServerContext, card: CardRef) {
   await doors.trashCard(ctx, card);
   return OK;
 }
 
-export async function deleteCard(ctx: ServerContext, card: CardPlace) {
+export async function deleteCard(ctx: ServerContext, card: CardRef) {
   await removal.deleteCard(ctx, card);
   return OK;
 }

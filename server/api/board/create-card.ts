@@ -127,9 +127,9 @@ async function makeUserResponsible(
   try {
     const project = await ctx.registry.get(slug);
     if (!project || card.primaryAssigneeName || teamworkFlags(project).assignees) return card;
-    const place = await getSessionContext(ctx, slug, project, card.id);
-    await stampPrimary(ctx, { ...place, card });
-    return (await place.board.getCard(card.id)) ?? card;
+    const session = await getSessionContext(ctx, slug, project, card.id);
+    await stampPrimary(ctx, { ...session, card });
+    return (await session.board.getCard(card.id)) ?? card;
   } catch (error) {
     logFailure("board", `${card.id} has nobody responsible for it`, error);
     return card;

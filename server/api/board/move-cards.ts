@@ -7,7 +7,7 @@ import { whyNotMovable } from "../../agents/cards/card-hold.js";
 import { createCard } from "../../agents/cards/create-card.js";
 import { deleteCard } from "../../agents/cards/delete-card.js";
 import { assertNotFocusManaged } from "../../agents/cards/focus-check.js";
-import type { CardPlace } from "../../agents/cards/trash-card.js";
+import type { CardRef } from "../../agents/cards/trash-card.js";
 import { withCardLock } from "../../agents/session/card-lock.js";
 import { noteMailCard } from "../../integrations/inbox/note-mail-card.js";
 import { isMissing } from "../../lib/file-error.js";
@@ -93,7 +93,7 @@ async function undoCopy(
   ctx: ServerContext,
   from: ProjectBoard,
   cardId: string,
-  copy: CardPlace,
+  copy: CardRef,
   error: unknown,
 ): Promise<void> {
   try {
@@ -113,7 +113,7 @@ async function undoCopy(
 /** Returns why a card can't be moved now. Null if it can. The page asks this before the user chooses a project. */
 export async function cardMoveRefusal(
   ctx: ServerContext,
-  { slug, cardId }: CardPlace,
+  { slug, cardId }: CardRef,
 ): Promise<{ reason: string | null }> {
   const card = await (await ctx.getBoardManager(slug)).getCard(cardId);
   return { reason: card && (await whyNotMovable(ctx, slug, card)) };
@@ -201,7 +201,7 @@ function withComment(notes: string | undefined, comment: TeamComment): string {
 async function copyComments(
   ctx: ServerContext,
   comments: readonly TeamComment[],
-  card: CardPlace,
+  card: CardRef,
 ): Promise<void> {
   if (comments.length === 0) return;
   for (const { body, author_name: authorName } of subtractComments(comments, await listComments(ctx, card))) {

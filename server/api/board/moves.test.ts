@@ -23,7 +23,7 @@ describe("moveCard", () => {
     expect(await site.call.moveCard({ slug, cardId: first, toColumnId: "done" })).toEqual({ ok: true });
     await expect.poll(() => site.columnOf(second), { timeout: 30_000 }).toBe("in-progress");
     await expect
-      .poll(() => agentLog(site.place.agentDir).some(({ event }) => event === "start"), { timeout: 30_000 })
+      .poll(() => agentLog(site.sandbox.agentDir).some(({ event }) => event === "start"), { timeout: 30_000 })
       .toBe(true);
     await site.ctx.terminalManager.killSession(second);
     expect(await site.call.moveCard({ slug, cardId: "none", toColumnId: "done" })).toEqual({ ok: true });
@@ -50,7 +50,7 @@ describe("moveCard", () => {
     site.ctx.scope.traceCommits = trace;
     const repo = (await site.ctx.registry.get(slug))?.repoPath ?? "";
     const cardId = await site.add("One");
-    const workspace = join(site.place.worktreeDir, cardId);
+    const workspace = join(site.sandbox.worktreeDir, cardId);
     await git(repo, "worktree", "add", "--quiet", "-b", `plenara/${cardId}`, workspace);
     await git(workspace, "commit", "--quiet", "--allow-empty", "--message=Work");
     await (await site.ctx.getSessionManager(slug)).create(cardId, workspace);
@@ -105,7 +105,7 @@ describe("a card that is moved to Done without being completed", () => {
     const repo = await makeRepo({ files: { "a.txt": "a" } });
     site = await openBoard({ repo });
     const cardId = await site.add("One", { columnId: "review" });
-    const workspace = join(site.place.worktreeDir, cardId);
+    const workspace = join(site.sandbox.worktreeDir, cardId);
     await git(repo, "worktree", "add", "--quiet", "-b", `plenara/${cardId}`, workspace);
     await work(workspace, repo);
     await (await site.ctx.getSessionManager(slug)).create(cardId, workspace);
@@ -205,25 +205,25 @@ describe("moveCards", () => {
 
   it("skips unknown cards and those with a working agent, and moves the others", async () => {
     const [busy, free] = [await site.add("One"), await site.add("Two", { columnId: "review" })];
-    const begun = await site.add("Three");
+    const started = await site.add("Three");
     const sessions = await site.ctx.getSessionManager(slug);
     for (const id of [busy, free]) {
       await sessions.create(id, "/none");
       await sessions.beginTurn(id);
     }
     await sessions.endTurn(free, "review");
-    await sessions.create(begun, "/none");
+    await sessions.create(started, "/none");
     // Its agent is running, but hasn't received its prompt yet.
-    await sessions.setLaunched(begun, {
+    await sessions.setLaunched(started, {
       ...{ claudeSessionId: null, tmuxSocket: "", brainTokenFingerprint: null, mcpTransport: "http" },
       ...{ prompts: ["Fix it"], state: "running", workspacePath: "/none" },
     });
     vi.spyOn(site.ctx.terminalManager, "isAlive").mockReturnValue(true);
-    expect(await move([busy, begun, "none", free])).toEqual({
+    expect(await move([busy, started, "none", free])).toEqual({
       moved: [{ oldId: free, newId: expect.any(String), title: "Two" }],
       skipped: [
         { cardId: busy, reason: expect.stringContaining("Its agent is at work.") },
-        { cardId: begun, reason: expect.stringContaining("Its agent is at work.") },
+        { cardId: started, reason: expect.stringContaining("Its agent is at work.") },
         { cardId: "none", reason: "card not found in source" },
       ],
     });

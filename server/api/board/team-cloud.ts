@@ -11,7 +11,7 @@ import { isMadeSince, isSameText, makeOnce } from "../../store/cloud/make-once.j
 import { noCloud, requireCloud } from "../../store/cloud/require-cloud.js";
 import { explainUnshared } from "../../store/projects/explain-unshared.js";
 import type { ServerContext } from "../context.js";
-import type { CardPlace } from "./cards.js";
+import type { CardRef } from "./cards.js";
 import { OK } from "./ok.js";
 
 const MIN_QUERY_CHARACTERS = 3;
@@ -69,7 +69,7 @@ export async function findCardById(ctx: ServerContext, { query }: { query: strin
  */
 export async function removeFromCloud(
   ctx: ServerContext,
-  card: CardPlace,
+  card: CardRef,
 ): Promise<{ ok: true; removed: boolean; reason?: string }> {
   await assertNotFocusManaged(ctx, [card.cardId]);
   const project = await ctx.registry.get(card.slug);
@@ -84,13 +84,13 @@ export async function removeFromCloud(
     const reason = noCloud(ctx.config, "Voxbury sync is off — nothing to remove.").message;
     return { ...OK, removed: false, reason };
   }
-  const tell = reasonOr((status) => `Voxbury returned HTTP ${status}`);
+  const explain = reasonOr((status) => `Voxbury returned HTTP ${status}`);
   const path = cardPath(card);
-  const there = await nullIfMissing(askCloud(cloud, path, anObject(), { tell }));
+  const there = await nullIfMissing(askCloud(cloud, path, anObject(), { explain }));
   if (!there) return { ...OK, removed: false, reason: "This card is not in Voxbury." };
   // For the team, this deletes the card, which would end the agent of a colleague who works on it.
   await assertNobodyOfTeamWorks(ctx, project ?? { repoPath: "" }, cardFromRow(there));
-  await nullIfMissing(askCloud(cloud, path, NOTHING, { method: "DELETE", tell }));
+  await nullIfMissing(askCloud(cloud, path, NOTHING, { method: "DELETE", explain }));
   return { ...OK, removed: true };
 }
 
@@ -101,12 +101,12 @@ export async function allComments(
   return readList(ctx, `/api/comments/all?limit=${limit}`);
 }
 
-export async function listComments(ctx: ServerContext, card: CardPlace): Promise<TeamComment[]> {
+export async function listComments(ctx: ServerContext, card: CardRef): Promise<TeamComment[]> {
   return readList(ctx, `${cardPath(card)}/comments`);
 }
 
 /** Returns what happened to a card, oldest first. */
-export async function cardActivity(ctx: ServerContext, { slug, cardId }: CardPlace): Promise<CardEvent[]> {
+export async function cardActivity(ctx: ServerContext, { slug, cardId }: CardRef): Promise<CardEvent[]> {
   const events = await readList<CardEvent>(ctx, `${projectPath(slug)}/activity?limit=500`);
   return events
     .filter((event) => event.card_id === cardId)
@@ -115,14 +115,14 @@ export async function cardActivity(ctx: ServerContext, { slug, cardId }: CardPla
 
 export async function addComment(
   ctx: ServerContext,
-  { body, authorName, ...card }: CardPlace & { body: string; authorName?: string },
+  { body, authorName, ...card }: CardRef & { body: string; authorName?: string },
 ): Promise<TeamComment> {
   const cloud = requireCloud(ctx, COMMENTS_NEED_CLOUD);
   const path = `${cardPath(card)}/comments`;
-  const tell = reasonOr((status) => `Voxbury rejected the comment (HTTP ${status}).`);
-  const request = { method: "POST", json: { body, authorName }, tell };
+  const explain = reasonOr((status) => `Voxbury rejected the comment (HTTP ${status}).`);
+  const request = { method: "POST", json: { body, authorName }, explain };
   return makeOnce(cloud, {
-    wish: ["comment", path, body],
+    dedupeKey: ["comment", path, body],
     make: () => askCloud(cloud, path, anObject<TeamComment>(), request),
     // Don't compare the authors, because the cloud may have another name for them.
     find: async (since) =>
@@ -135,7 +135,7 @@ export async function addComment(
 /** The team cloud decides who may do this. */
 export async function deleteComment(
   ctx: ServerContext,
-  { commentId, ...card }: CardPlace & { commentId: number },
+  { commentId, ...card }: CardRef & { commentId: number },
 ) {
   const cloud = requireCloud(ctx, COMMENTS_NEED_CLOUD);
   await askCloud(cloud, `${cardPath(card)}/comments/${commentId}`, NOTHING, { method: "DELETE" });
@@ -149,7 +149,7 @@ async function readList<T>(ctx: ServerContext, path: string): Promise<T[]> {
   return (cloud && (await nullIfMissing(askCloud(cloud, path, aList<T>(), request)))) ?? [];
 }
 
-function cardPath({ slug, cardId }: CardPlace): string {
+function cardPath({ slug, cardId }: CardRef): string {
   return `${projectPath(slug)}/cards/${addressPart(cardId)}`;
 }
 

@@ -1,13 +1,13 @@
 import { teamworkTaskOf } from "../../../common/teamwork-task.js";
 import { assertNotFocusManaged } from "../../agents/cards/focus-check.js";
-import type { CardPlace } from "../../agents/cards/trash-card.js";
+import type { CardRef } from "../../agents/cards/trash-card.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import type { ServerContext } from "../context.js";
 
 /** Creates a Teamwork task for a card when the user asks for it. */
 export async function createTaskOnRequest(
   ctx: ServerContext,
-  { slug, cardId }: CardPlace,
+  { slug, cardId }: CardRef,
 ): Promise<{ id: number; url: string | null; alreadyLinked: boolean }> {
   await assertNotFocusManaged(ctx, [cardId]);
   const project = await ctx.registry.get(slug);

@@ -10,7 +10,7 @@ beforeEach(async () => {
   site = await openBoard();
   resetClaudeBinCache();
 });
-const answer = (text: string) => steerAgent(site.place.agentDir, { printAnswers: [{ answer: text }] });
+const answer = (text: string) => steerAgent(site.sandbox.agentDir, { printAnswers: [{ answer: text }] });
 
 it("adds a number and the time to the titles of tasks", () => {
   const titles = Array.from({ length: 12 }, (_, index) => `T${index}`);
@@ -93,9 +93,9 @@ it("improves a prompt for the project it belongs to", async () => {
   expect(await site.call.enhancePrompt({ rawPrompt: "Rough", slug })).toMatchObject({
     enhancedPrompt: "Better",
   });
-  const prompt = agentLog(site.place.agentDir).find(({ event }) => event === "print")?.prompt;
+  const prompt = agentLog(site.sandbox.agentDir).find(({ event }) => event === "print")?.prompt;
   expect(prompt).toContain("Project: Shop");
-  steerAgent(site.place.agentDir, { printAnswers: [{ fail: "no credit" }] });
+  steerAgent(site.sandbox.agentDir, { printAnswers: [{ fail: "no credit" }] });
   await expect(site.call.enhancePrompt({ rawPrompt: "Rough" })).rejects.toMatchObject({
     code: "INTERNAL_SERVER_ERROR",
     message: expect.stringContaining("no credit"),

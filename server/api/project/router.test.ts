@@ -4,7 +4,7 @@ import { homedir } from "node:os";
 import { join } from "node:path";
 import { beforeEach, describe, expect, it, onTestFinished, vi } from "vitest";
 import { defaultConfig } from "../../../common/records/default-config.js";
-import { git, makeRepo, openPlace, type Place, toolCalls } from "../../../test/bench/index.js";
+import { git, makeRepo, openSandbox, type Sandbox, toolCalls } from "../../../test/bench/index.js";
 import { projectRuns } from "../../agents/dev-server/dev-server-runs.js";
 import { tmuxHasSession, tmuxSocket } from "../../agents/terminal/tmux.js";
 import type { OpenedContext } from "../../boot/create-server-context.js";
@@ -20,11 +20,11 @@ import { logHistory } from "../../store/projects/task-history.js";
 import { listVolumes } from "./list-volumes.js";
 import { projectRouter } from "./router.js";
 
-let place: Place;
+let sandbox: Sandbox;
 let ctx: OpenedContext;
 let project: ReturnType<typeof projectRouter.createCaller>;
 beforeEach(() => {
-  place = openPlace({ apply: true });
+  sandbox = openSandbox({ apply: true });
   ctx = createServerContext(defaultConfig());
   project = projectRouter.createCaller(ctx);
 });
@@ -76,7 +76,7 @@ describe("one project", () => {
 describe("project.remove", () => {
   const start = async (slug: string, cardId: string) => {
     await ctx.terminalManager.spawn(cardId, "sleep", ["60"], { useTmux: true });
-    await (await ctx.getSessionManager(slug)).create(cardId, place.root);
+    await (await ctx.getSessionManager(slug)).create(cardId, sandbox.root);
   };
   const lives = (cardId: string) => tmuxHasSession(tmuxSocket(cardId));
 
@@ -98,7 +98,7 @@ describe("project.remove", () => {
       'No project "shop"',
     );
     expect(existsSync(getProjectDir("shop"))).toBe(false);
-    expect(await readdir(join(place.dataDir, "buffers"))).toEqual([]);
+    expect(await readdir(join(sandbox.dataDir, "buffers"))).toEqual([]);
   });
 
   it("also removes a damaged project", async () => {
@@ -152,29 +152,29 @@ describe("the sidebar's folders", () => {
 
 describe("browsing", () => {
   it("lists folders by name, including links to folders, but no files or hidden folders", async () => {
-    for (const name of ["b", "É", "f", ".git"]) await mkdir(join(place.tmpDir, name));
-    await writeFile(join(place.tmpDir, "file"), "");
-    await symlink("b", join(place.tmpDir, "link"));
-    await symlink("file", join(place.tmpDir, "link-to-file"));
-    await symlink("nowhere", join(place.tmpDir, "dead-link"));
-    const { entries, ...rest } = await project.browse({ path: place.tmpDir });
+    for (const name of ["b", "É", "f", ".git"]) await mkdir(join(sandbox.tmpDir, name));
+    await writeFile(join(sandbox.tmpDir, "file"), "");
+    await symlink("b", join(sandbox.tmpDir, "link"));
+    await symlink("file", join(sandbox.tmpDir, "link-to-file"));
+    await symlink("nowhere", join(sandbox.tmpDir, "dead-link"));
+    const { entries, ...rest } = await project.browse({ path: sandbox.tmpDir });
     expect(entries.map(({ name }) => name)).toEqual(["b", "É", "f", "link"]);
-    expect(entries[0]?.path).toBe(join(place.tmpDir, "b"));
+    expect(entries[0]?.path).toBe(join(sandbox.tmpDir, "b"));
     expect(rest).toEqual({
-      current: place.tmpDir,
-      parent: place.root,
+      current: sandbox.tmpDir,
+      parent: sandbox.root,
       mounts: expect.arrayContaining([
         { name: "Home", path: homedir() },
         { name: "/", path: "/" },
       ]),
     });
-    const all = await project.browse({ path: place.tmpDir, includeHidden: true });
+    const all = await project.browse({ path: sandbox.tmpDir, includeHidden: true });
     expect(all.entries[0]?.name).toBe(".git");
     expect((await project.browse()).current).toBe(homedir());
   });
 
   it("says what is wrong with a path", async () => {
-    const file = join(place.tmpDir, "file");
+    const file = join(sandbox.tmpDir, "file");
     await writeFile(file, "");
     expect((await project.browse({ path: file })).error).toBe(`No such folder: ${file}`);
     expect((await project.browse({ path: "code/x" })).error).toBe("Not an absolute path: code/x");
@@ -196,16 +196,16 @@ describe("browsing", () => {
       "Volumes/Macintosh HD",
       "Volumes/Backup",
     ];
-    for (const folder of folders) await mkdir(join(place.tmpDir, folder), { recursive: true });
+    for (const folder of folders) await mkdir(join(sandbox.tmpDir, folder), { recursive: true });
     const names = async (platform: NodeJS.Platform) =>
-      (await listVolumes({ platform, root: place.tmpDir })).map(({ name }) => name);
+      (await listVolumes({ platform, root: sandbox.tmpDir })).map(({ name }) => name);
     expect(await names("linux")).toEqual(["Home", "stick", "disk", "/"]);
     expect(await names("darwin")).toEqual(["Home", "Backup", "/"]);
     expect(await names("win32")).toEqual(["Home", "/"]);
   });
 
   it("creates one folder", async () => {
-    const parent = place.tmpDir;
+    const parent = sandbox.tmpDir;
     expect(await project.createDir({ parent, name: " new " })).toEqual({
       path: join(parent, "new"),
       name: "new",
@@ -240,7 +240,7 @@ describe("browsing", () => {
       origin: null,
       isWithoutGit: true,
     });
-    process.env.PATH = place.binDir;
+    process.env.PATH = sandbox.binDir;
     await expect(project.checkLocalRepo({ path: repo })).rejects.toMatchObject({
       code: "PRECONDITION_FAILED",
       message: "Git can't be started. Install git (xcode-select --install on macOS).",
@@ -383,25 +383,25 @@ describe("site work", () => {
   it("leaves a folder unchanged if it can't be prepared", async () => {
     await ctx.registry.add("", "Shop");
     const start = (folder: string) => project.startSiteWork({ slug: "shop", folder, ...site });
-    const full = join(place.tmpDir, "full");
-    const empty = join(place.tmpDir, "empty");
+    const full = join(sandbox.tmpDir, "full");
+    const empty = join(sandbox.tmpDir, "empty");
     await mkdir(full);
     await mkdir(empty);
     await writeFile(join(full, "mine"), "");
     await expect(start(full)).rejects.toMatchObject({ code: "BAD_REQUEST", message: `${full} is not empty` });
     // One of the user's own hooks refuses every commit.
-    const hooks = join(place.tmpDir, "hooks");
+    const hooks = join(sandbox.tmpDir, "hooks");
     await mkdir(hooks);
     await writeFile(join(hooks, "pre-commit"), "#!/bin/sh\necho not today >&2\nexit 1\n", { mode: 0o755 });
-    await git(place.tmpDir, "config", "--global", "core.hooksPath", hooks);
-    for (const folder of [empty, join(place.tmpDir, "new")]) {
+    await git(sandbox.tmpDir, "config", "--global", "core.hooksPath", hooks);
+    for (const folder of [empty, join(sandbox.tmpDir, "new")]) {
       await expect(start(folder)).rejects.toMatchObject({
         code: "BAD_REQUEST",
         message: expect.stringContaining("not today"),
       });
     }
-    expect((await readdir(place.tmpDir)).sort()).toEqual(["empty", "full", "hooks"]);
+    expect((await readdir(sandbox.tmpDir)).sort()).toEqual(["empty", "full", "hooks"]);
     expect([await readdir(empty), await readdir(full)]).toEqual([[], ["mine"]]);
-    expect(toolCalls(place)).toEqual([]);
+    expect(toolCalls(sandbox)).toEqual([]);
   });
 });

@@ -2,7 +2,7 @@ import { beforeEach, describe, expect, it, vi } from "vitest";
 import type { AppConfig } from "../../../common/records/config.js";
 import { defaultConfig } from "../../../common/records/default-config.js";
 import type { ProjectMeta } from "../../../common/records/project.js";
-import { openPlace, openTeamCloud, type TeamCloud } from "../../../test/bench/index.js";
+import { openSandbox, openTeamCloud, type TeamCloud } from "../../../test/bench/index.js";
 import { DocsCloudClient } from "../../cloud/docs/docs-cloud-client.js";
 import { BoardManager } from "../../store/board/board-manager.js";
 import { cardInput } from "../../store/board/project.fixture.js";
@@ -21,7 +21,7 @@ let lines: unknown[];
 const registry = new ProjectRegistry(async () => cloud.url);
 
 beforeEach(async () => {
-  openPlace({ apply: true });
+  openSandbox({ apply: true });
   cloud = await openTeamCloud();
   vi.stubEnv("VOXBURY_API_TOKEN", cloud.token);
   config = {

@@ -1,18 +1,18 @@
 import { existsSync, mkdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { beforeEach, expect, it } from "vitest";
-import { openPlace, type Place } from "../../../test/bench/index.js";
+import { openSandbox, type Sandbox } from "../../../test/bench/index.js";
 import { cursorMcpPath, installCursorMcp } from "./cursor-mcp.js";
 
 const entries = { "plenara-docs": { command: "plenara", args: ["docs-mcp"] } };
 
-let place: Place;
+let sandbox: Sandbox;
 beforeEach(() => {
-  place = openPlace({ apply: true });
+  sandbox = openSandbox({ apply: true });
 });
 
 function write(text: string): void {
-  mkdirSync(join(place.home, ".cursor"));
+  mkdirSync(join(sandbox.home, ".cursor"));
   writeFileSync(cursorMcpPath(), text, { mode: 0o644 });
 }
 
@@ -43,5 +43,5 @@ it.each([
 
 it("creates no file if there is nothing to register", async () => {
   expect(await installCursorMcp({ entries: {} })).toEqual({ servers: [], wrote: false });
-  expect(existsSync(join(place.home, ".cursor"))).toBe(false);
+  expect(existsSync(join(sandbox.home, ".cursor"))).toBe(false);
 });

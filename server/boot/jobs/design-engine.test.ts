@@ -1,20 +1,27 @@
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { beforeEach, describe, expect, it } from "vitest";
-import { answerTool, git, makeRepo, openPlace, type Place, toolCalls } from "../../../test/bench/index.js";
+import {
+  answerTool,
+  git,
+  makeRepo,
+  openSandbox,
+  type Sandbox,
+  toolCalls,
+} from "../../../test/bench/index.js";
 import { describeDnaRefresh, dnaGreenSha, refreshVendoredDna } from "./design-engine.js";
 
-let place: Place;
+let sandbox: Sandbox;
 let home: string;
 let checkout: string;
 /** The newer commits in the design engine's repository, which the checkout doesn't have yet. */
 let newer: string[];
 
 beforeEach(async () => {
-  place = openPlace({ apply: true });
-  home = join(place.home, ".plenara/harness");
-  checkout = await makeRepo({ place, origin: true, at: join(home, "vendor/dna") });
-  const work = await makeRepo({ place, at: join(place.root, "work") });
+  sandbox = openSandbox({ apply: true });
+  home = join(sandbox.home, ".plenara/harness");
+  checkout = await makeRepo({ sandbox, origin: true, at: join(home, "vendor/dna") });
+  const work = await makeRepo({ sandbox, at: join(sandbox.root, "work") });
   await git(work, "pull", "--quiet", "--rebase", await git(checkout, "remote", "get-url", "origin"), "main");
   newer = [];
   for (const name of ["a", "b"]) {
@@ -85,7 +92,7 @@ it.each([
   ["no run yet", { stdout: "\n" }, ""],
   ["a failure", { exit: 1, stdout: "a1".repeat(20) }, ""],
 ])("dnaGreenSha handles %s", async (_, answer, expected) => {
-  answerTool(place, { tool: "gh", ...answer });
+  answerTool(sandbox, { tool: "gh", ...answer });
   expect(await dnaGreenSha()).toBe(expected);
-  expect(toolCalls(place, "gh")[0]?.args.slice(0, 4)).toEqual(["run", "list", "-R", "Kelvaro/dna"]);
+  expect(toolCalls(sandbox, "gh")[0]?.args.slice(0, 4)).toEqual(["run", "list", "-R", "Kelvaro/dna"]);
 });

@@ -100,8 +100,8 @@ export async function dnaGreenSha(): Promise<string> {
 export function describeDnaRefresh(refresh: DnaRefresh): string {
   const { moved, current, from = "", to = "", aheadUntested, skipped } = refresh;
   if (!moved && !current) return `dna engine not refreshed: ${skipped}`;
-  const place = moved ? `moved ${from.slice(0, 7)} -> ${to.slice(0, 7)}` : `current at ${to.slice(0, 7)}`;
-  return `dna engine ${place}${ciNote(aheadUntested)}`;
+  const version = moved ? `moved ${from.slice(0, 7)} -> ${to.slice(0, 7)}` : `current at ${to.slice(0, 7)}`;
+  return `dna engine ${version}${ciNote(aheadUntested)}`;
 }
 
 function ciNote(aheadUntested: number | null | undefined): string {

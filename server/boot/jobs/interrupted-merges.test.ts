@@ -3,14 +3,14 @@ import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { expect, it } from "vitest";
 import { defaultConfig } from "../../../common/records/default-config.js";
-import { git, makeRepo, openPlace } from "../../../test/bench/index.js";
+import { git, makeRepo, openSandbox } from "../../../test/bench/index.js";
 import { createServerContext } from "../create-server-context.js";
 import { removeInterruptedMerges } from "./interrupted-merges.js";
 
 it("frees branches that an interrupted merge still has checked out, and no others", async () => {
-  const place = openPlace({ apply: true });
-  const api = await makeRepo({ place, run: ["checkout --quiet -b other", "branch dev"] });
-  const page = await makeRepo({ place, at: join(dirname(api), "page"), run: ["branch dev", "branch old"] });
+  const sandbox = openSandbox({ apply: true });
+  const api = await makeRepo({ sandbox, run: ["checkout --quiet -b other", "branch dev"] });
+  const page = await makeRepo({ sandbox, at: join(dirname(api), "page"), run: ["branch dev", "branch old"] });
   const folder = (name: string) => join(tmpdir(), name);
   await git(api, "worktree", "add", "--quiet", folder("plenara-base-1"), "main");
   await git(page, "worktree", "add", "--quiet", folder("plenara-base-2"), "dev");

@@ -1,15 +1,15 @@
 import { readFileSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { beforeEach, expect, it, vi } from "vitest";
-import { git, makeRepo, openPlace, type Place } from "../../../test/bench/index.js";
+import { git, makeRepo, openSandbox, type Sandbox } from "../../../test/bench/index.js";
 import { ownerAndName, pinDnaRepo, pinPagesProject } from "./pins.js";
 
-let place: Place;
-const configPath = () => join(place.dataDir, "config.json");
+let sandbox: Sandbox;
+const configPath = () => join(sandbox.dataDir, "config.json");
 const config = () => JSON.parse(readFileSync(configPath(), "utf8"));
 
 beforeEach(() => {
-  place = openPlace({ apply: true });
+  sandbox = openSandbox({ apply: true });
   vi.spyOn(process.stderr, "write").mockReturnValue(true);
 });
 
@@ -29,7 +29,7 @@ it.each([
 });
 
 it("pinDnaRepo reads the repository's name from its clone, only once", async () => {
-  const clone = await makeRepo({ place, at: join(place.dataDir, "dna-git") });
+  const clone = await makeRepo({ sandbox, at: join(sandbox.dataDir, "dna-git") });
   await git(clone, "remote", "add", "backup", "https://host.test/other/one.git");
   await git(clone, "remote", "add", "origin", "git@host.test:team/designs.git");
   await git(clone, "config", "branch.main.remote", "origin");

@@ -1,15 +1,15 @@
 import { existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { beforeEach, describe, expect, it } from "vitest";
-import { makeRepo, openPlace, type Place } from "../../../test/bench/index.js";
+import { makeRepo, openSandbox, type Sandbox } from "../../../test/bench/index.js";
 import { copyBundledSkillsToHome } from "./home-skills.js";
 import { refreshWorktreeSkillCopies } from "./worktree-skills.js";
 
-let place: Place;
+let sandbox: Sandbox;
 let bundled: string;
 beforeEach(() => {
-  place = openPlace({ apply: true });
-  bundled = join(place.root, "skills");
+  sandbox = openSandbox({ apply: true });
+  bundled = join(sandbox.root, "skills");
   process.env.PLENARA_HARNESS_DIR = bundled;
   put(bundled, "dna/SKILL.md", "new");
   put(bundled, "dna/history/a.md", "shipped");
@@ -23,7 +23,7 @@ function put(root: string, path: string, text: string): void {
 const read = (...path: string[]) => readFileSync(join(...path), "utf8");
 
 describe("copyBundledSkillsToHome", () => {
-  const home = () => join(place.claudeConfigDir, "skills");
+  const home = () => join(sandbox.claudeConfigDir, "skills");
 
   it("keeps its own copies up to date, and doesn't change the user's skills", async () => {
     put(home(), "seo/SKILL.md", "mine");
@@ -35,8 +35,8 @@ describe("copyBundledSkillsToHome", () => {
 
   it("replaces only broken symlinks that lead into the harness", async () => {
     mkdirSync(home());
-    symlinkSync(join(place.home, ".plenara/harness/vendor/dna"), join(home(), "dna"));
-    symlinkSync(join(place.home, "gone"), join(home(), "seo"));
+    symlinkSync(join(sandbox.home, ".plenara/harness/vendor/dna"), join(home(), "dna"));
+    symlinkSync(join(sandbox.home, "gone"), join(home(), "seo"));
     expect(await copyBundledSkillsToHome(bundled)).toEqual({ replacedDangling: ["dna"] });
     expect([existsSync(join(home(), "dna/SKILL.md")), existsSync(join(home(), "seo"))]).toEqual([
       true,
@@ -51,7 +51,7 @@ describe("copyBundledSkillsToHome", () => {
 });
 
 describe("refreshWorktreeSkillCopies", () => {
-  const copy = (worktree: string) => join(place.worktreeDir, worktree, ".claude/skills/dna");
+  const copy = (worktree: string) => join(sandbox.worktreeDir, worktree, ".claude/skills/dna");
 
   it("updates copies that nobody has changed, keeps what they have learned, and changes no others", async () => {
     const worktrees = ["stale", "current", "adapted", "extended", "written"];
@@ -59,7 +59,7 @@ describe("refreshWorktreeSkillCopies", () => {
       put(copy(worktree), "SKILL.md", worktree === "written" ? "of the card" : "new");
       put(copy(worktree), "history/b.md", "learnt");
     }
-    put(join(place.worktreeDir, "stale/.claude/skills/own"), "SKILL.md", "of the project");
+    put(join(sandbox.worktreeDir, "stale/.claude/skills/own"), "SKILL.md", "of the project");
     expect(await refreshWorktreeSkillCopies()).toEqual({ scanned: 5, refreshed: 0, failed: [] });
     put(copy("adapted"), "SKILL.md", "our");
     put(copy("extended"), "tone.md", "");
@@ -70,13 +70,13 @@ describe("refreshWorktreeSkillCopies", () => {
     expect(texts).toEqual(["two", "two", "our", "new", "of the card"]);
     expect(read(copy("stale"), "history/b.md")).toBe("learnt");
     expect(existsSync(join(copy("stale"), "history/a.md"))).toBe(false);
-    expect(read(place.worktreeDir, "stale/.claude/skills/own/SKILL.md")).toBe("of the project");
+    expect(read(sandbox.worktreeDir, "stale/.claude/skills/own/SKILL.md")).toBe("of the project");
     expect(await refreshWorktreeSkillCopies()).toMatchObject({ refreshed: 0 });
   });
 
   it("doesn't change a skill of the repository with the same name", async () => {
     const worktree = await makeRepo({
-      at: join(place.worktreeDir, "own"),
+      at: join(sandbox.worktreeDir, "own"),
       files: { ".claude/skills/dna/SKILL.md": "of the repository" },
     });
     expect(await refreshWorktreeSkillCopies()).toMatchObject({ scanned: 1, refreshed: 0, failed: [] });
@@ -84,10 +84,10 @@ describe("refreshWorktreeSkillCopies", () => {
   });
 
   it("doesn't change the target of a repository's symlink", async () => {
-    const outside = join(place.home, "skills");
+    const outside = join(sandbox.home, "skills");
     put(outside, "dna/SKILL.md", "mine");
-    mkdirSync(join(place.worktreeDir, "a/.claude"), { recursive: true });
-    symlinkSync(outside, join(place.worktreeDir, "a/.claude/skills"));
+    mkdirSync(join(sandbox.worktreeDir, "a/.claude"), { recursive: true });
+    symlinkSync(outside, join(sandbox.worktreeDir, "a/.claude/skills"));
     expect(await refreshWorktreeSkillCopies()).toMatchObject({ scanned: 0, refreshed: 0 });
     expect(read(outside, "dna/SKILL.md")).toBe("mine");
   });

@@ -2,18 +2,18 @@ import { rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, it } from "vitest";
 import { defaultConfig } from "../../../common/records/default-config.js";
-import { git, makeRepo, openPlace } from "../../../test/bench/index.js";
+import { git, makeRepo, openSandbox } from "../../../test/bench/index.js";
 import { moveToRemoved } from "../../agents/worktrees/removed-worktrees.js";
 import { createWorktree } from "../../agents/worktrees/worktrees.js";
 import { createServerContext } from "../create-server-context.js";
 import { listeningJobs } from "../listening-jobs.js";
 
 it("repairs a repository in which a power cut has left a worktree's record empty", async () => {
-  const place = openPlace({ apply: true });
-  const repo = await makeRepo({ place });
+  const sandbox = openSandbox({ apply: true });
+  const repo = await makeRepo({ sandbox });
   const ctx = createServerContext(defaultConfig());
   await ctx.registry.add(repo, "Shop");
-  const worktree = join(place.tmpDir, "card");
+  const worktree = join(sandbox.tmpDir, "card");
   await git(repo, "worktree", "add", "--quiet", worktree);
   await writeFile(join(repo, ".git/worktrees/card/commondir"), "");
   await expect(git(repo, "branch")).rejects.toThrow("commondir");
@@ -25,8 +25,8 @@ it("repairs a repository in which a power cut has left a worktree's record empty
 });
 
 it("moves a card's worktree back if its removal was interrupted", async () => {
-  const place = openPlace({ apply: true });
-  const repo = await makeRepo({ place, files: { ".gitignore": "*.pdf" } });
+  const sandbox = openSandbox({ apply: true });
+  const repo = await makeRepo({ sandbox, files: { ".gitignore": "*.pdf" } });
   const worktree = await createWorktree(repo, "a1b2c", "main");
   await writeFile(join(worktree, "offer.pdf"), "");
   await moveToRemoved(worktree, "a1b2c");
@@ -38,11 +38,11 @@ it("moves a card's worktree back if its removal was interrupted", async () => {
 });
 
 it("restores the user's own folder after git was interrupted while merging a card's work into it", async () => {
-  const place = openPlace({ apply: true });
-  const repo = await makeRepo({ place, files: { "a.txt": "one", "b.txt": "one", "c.txt": "one" } });
+  const sandbox = openSandbox({ apply: true });
+  const repo = await makeRepo({ sandbox, files: { "a.txt": "one", "b.txt": "one", "c.txt": "one" } });
   const ctx = createServerContext(defaultConfig());
   await ctx.registry.add(repo, "Shop");
-  const worktree = join(place.tmpDir, "card");
+  const worktree = join(sandbox.tmpDir, "card");
   await git(repo, "worktree", "add", "--quiet", worktree);
   for (const file of ["a.txt", "b.txt"]) await writeFile(join(worktree, file), "two");
   await git(worktree, "commit", "--quiet", "--all", "--message=Work");

@@ -3,13 +3,13 @@ import { join } from "node:path";
 import { expect, it } from "vitest";
 import { COWORK_BASE_REF } from "../../../common/cowork/cowork-project.js";
 import { ensureCoworkProject } from "../../cowork/items/cowork-project.js";
-import { openUpkeepSite } from "./upkeep.fixture.js";
+import { openMaintenanceSite } from "./maintenance.fixture.js";
 
 it("deletes the files of chips whose cards are gone, even if a colleague has cleared the board", async () => {
-  const site = await openUpkeepSite();
-  const { ctx, place } = site;
+  const site = await openMaintenanceSite();
+  const { ctx, sandbox } = site;
   const runDir = (name: string) => {
-    const folder = join(place.dataDir, "chip-runs", name);
+    const folder = join(sandbox.dataDir, "chip-runs", name);
     mkdirSync(folder, { recursive: true });
     utimesSync(folder, 0, 0);
     return folder;

@@ -27,21 +27,21 @@ export async function recordMergedWork({ ctx, project, signal }: ProjectPass): P
   const sessions = await (await ctx.getSessionManager(slug)).list();
   const isAtWork = (session: Readonly<SessionRecord>) =>
     ctx.terminalManager.isAlive(session.taskId) && isTurnOpen(session);
-  const begun = Object.values(sessions).filter(
+  const started = Object.values(sessions).filter(
     ({ state, workspacePath }) => state !== "completed" && workspacePath && workspacePath !== repoPath,
   );
   // Forget earlier results for cards whose agent is at work, because its new work isn't in any pull request yet.
-  for (const { taskId } of begun.filter(isAtWork)) recordLanded(taskId, NOT_LANDED);
-  const left = begun.filter((session) => !isAtWork(session));
+  for (const { taskId } of started.filter(isAtWork)) recordLanded(taskId, NOT_LANDED);
+  const left = started.filter((session) => !isAtWork(session));
   if (left.length === 0) return;
   const board = await ctx.getBoardManager(slug);
-  const look = await mergeDetectorFor(project);
+  const detect = await mergeDetectorFor(project);
   for (const session of left) {
     const { taskId } = session;
     const card = await board.getCard(taskId);
     if (signal.aborted) return;
     if (!isOpen(card)) continue;
-    const result = await look(session, card);
+    const result = await detect(session, card);
     // Check again, because the card may have been completed in the meantime.
     if (signal.aborted || isCardLocked(taskId) || !isOpen(await board.getCard(taskId))) continue;
     const cloud = projectCloud(ctx, project);
@@ -75,8 +75,8 @@ async function mergeDetectorFor({ repoPath, repoBaseRefs }: ProjectWithSlug): Pr
     const bases = resolveRepoBaseRefs(repos, card.repoBaseRefs, repoBaseRefs, listings, card.baseRef);
     const results: LandedUpstream[] = [];
     for (const repo of repos) {
-      const place = { repoPath: join(repoPath, repo), worktree: join(workspacePath, repo) };
-      results.push(await detectMergedUpstream({ ...place, branch, baseRef: bases[repo] ?? "" }));
+      const checkout = { repoPath: join(repoPath, repo), worktree: join(workspacePath, repo) };
+      results.push(await detectMergedUpstream({ ...checkout, branch, baseRef: bases[repo] ?? "" }));
     }
     // The card only counts as merged if it is merged in all repositories.
     return results.every(({ landed }) => landed) ? (results[0] ?? NOT_LANDED) : NOT_LANDED;

@@ -26,25 +26,25 @@ export class Rhythm {
     work: () => unknown,
   ): Promise<void> {
     const step = `${name}/${subject}`;
-    const place = `${track}/${subject}`;
-    if (this.ticks < (this.dueAt.get(step) ?? first) || this.underWay.has(place)) return;
+    const key = `${track}/${subject}`;
+    if (this.ticks < (this.dueAt.get(step) ?? first) || this.underWay.has(key)) return;
     this.dueAt.set(step, this.ticks + every);
-    await this.alone(place, work);
+    await this.alone(key, work);
   }
 
   /**
-   * Runs work, unless other work for the same `place` is still running. Never throws, because the next tick tries
+   * Runs work, unless other work for the same `key` is still running. Never throws, because the next tick tries
    * again.
    */
-  async alone(place: string, work: () => unknown): Promise<void> {
-    if (this.underWay.has(place)) return;
-    this.underWay.add(place);
+  async alone(key: string, work: () => unknown): Promise<void> {
+    if (this.underWay.has(key)) return;
+    this.underWay.add(key);
     try {
       await work();
     } catch {
       // Something could not be read or reached. The module that it belongs to tells the user.
     } finally {
-      this.underWay.delete(place);
+      this.underWay.delete(key);
     }
   }
 }

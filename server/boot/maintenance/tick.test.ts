@@ -4,19 +4,19 @@ import { beforeEach, expect, it } from "vitest";
 import { git } from "../../../test/bench/index.js";
 import { createWorktree } from "../../agents/worktrees/worktrees.js";
 import { runProcess } from "../../lib/process/run-process.js";
-import { openUpkeepSite, type UpkeepSite } from "./upkeep.fixture.js";
+import { type MaintenanceSite, openMaintenanceSite } from "./maintenance.fixture.js";
 
-let site: UpkeepSite;
+let site: MaintenanceSite;
 
 beforeEach(async () => {
-  site = await openUpkeepSite();
+  site = await openMaintenanceSite();
 });
 
 /** Logs all calls of git from now on. Returns a function that reads the log. */
 async function watchGit(): Promise<() => string> {
-  const log = join(site.place.root, "git.log");
+  const log = join(site.sandbox.root, "git.log");
   const { stdout } = await runProcess("which", ["git"]);
-  const path = join(site.place.binDir, "git");
+  const path = join(site.sandbox.binDir, "git");
   writeFileSync(path, `#!/bin/sh\necho "$@" >> "${log}"\nexec ${stdout.trim()} "$@"\n`);
   chmodSync(path, 0o755);
   return () => (existsSync(log) ? readFileSync(log, "utf8") : "");
@@ -29,7 +29,7 @@ const writesBelow = (folder: string) =>
   });
 
 it("writes nothing and doesn't call git while nothing happens", async () => {
-  const { ctx, place, repo } = site;
+  const { ctx, sandbox, repo } = site;
   for (const columnId of ["in-progress", "trash", "done"]) {
     const id = await site.addCard({ columnId, trashedAt: columnId === "trash" ? 1 : null });
     const folder = await createWorktree(repo, id, "main");
@@ -41,9 +41,9 @@ it("writes nothing and doesn't call git while nothing happens", async () => {
   }
   await site.tick(2);
   const calls = await watchGit();
-  const before = writesBelow(place.dataDir);
+  const before = writesBelow(sandbox.dataDir);
   await site.tick(3);
-  expect([calls(), writesBelow(place.dataDir)]).toEqual(["", before]);
+  expect([calls(), writesBelow(sandbox.dataDir)]).toEqual(["", before]);
   await git(repo, "status");
   expect(calls()).not.toBe("");
 });

@@ -20,8 +20,8 @@ const MOVING = ".moving";
  * Continues a migration that was interrupted.
  */
 export async function migrateDataDir(oldDir: string, newDir: string): Promise<void> {
-  const isCutOff = existsSync(join(newDir, MOVING));
-  if (!isCutOff) {
+  const isInterrupted = existsSync(join(newDir, MOVING));
+  if (!isInterrupted) {
     const isInUse = ["config.json", "projects"].some((name) => existsSync(join(newDir, name)));
     if (isInUse || !existsSync(oldDir)) return;
     await writeFile(join(oldDir, MOVING), "");

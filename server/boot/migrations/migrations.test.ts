@@ -9,16 +9,16 @@ import {
 } from "node:fs";
 import { dirname, join } from "node:path";
 import { beforeEach, describe, expect, it, vi } from "vitest";
-import { git, makeRepo, openPlace, type Place } from "../../../test/bench/index.js";
+import { git, makeRepo, openSandbox, type Sandbox } from "../../../test/bench/index.js";
 import { prepareRuntime } from "../runtime.js";
 import { migrateDataDir } from "./migrate-data-dir.js";
 import { migrateVidedeData } from "./migrate-videde.js";
 import { moveDesignsToBlueprints } from "./move-designs.js";
 
-let place: Place;
+let sandbox: Sandbox;
 let said: string[];
 beforeEach(() => {
-  place = openPlace({ apply: true });
+  sandbox = openSandbox({ apply: true });
   said = [];
   vi.spyOn(process.stderr, "write").mockImplementation((text) => {
     said.push(String(text));
@@ -37,8 +37,8 @@ function put(root: string, files: Record<string, string>): void {
 const namesIn = (folder: string) => readdirSync(folder).map((name) => name.replace(/\d{13}$/, "<time>"));
 
 describe("the data directory of the earlier name", () => {
-  const old = () => join(place.home, ".orvello");
-  const now = () => join(place.home, ".plenara");
+  const old = () => join(sandbox.home, ".orvello");
+  const now = () => join(sandbox.home, ".plenara");
 
   it.each([
     ["when there is none yet", {}, true, 0],
@@ -49,18 +49,18 @@ describe("the data directory of the earlier name", () => {
     if (Object.keys(present).length > 0) put(now(), present);
     await migrateDataDir(old(), now());
     expect([existsSync(join(now(), "folders.json")), existsSync(old())]).toEqual([isMoved, !isMoved]);
-    expect(namesIn(place.home).filter((name) => name === ".plenara.stub.bak.<time>")).toHaveLength(stubs);
+    expect(namesIn(sandbox.home).filter((name) => name === ".plenara.stub.bak.<time>")).toHaveLength(stubs);
   });
 
   it.each([
     ["goes on with its worktrees, sessions and conversations", false],
     ["does so as well where the move was cut off", true],
-  ])("%s", async (_, isCutOff) => {
-    const repo = await makeRepo({ place });
+  ])("%s", async (_, isInterrupted) => {
+    const repo = await makeRepo({ sandbox });
     await git(repo, "worktree", "add", "-q", join(old(), "worktrees", "a1"), "-b", "plenara/a1");
     await git(repo, "worktree", "add", "-q", join(old(), "worktrees", "several", "shop"), "-b", "plenara/b");
     const sessions = { a1: { workspacePath: `${old()}/worktrees/a1` } };
-    const conversations = join(place.claudeConfigDir, "projects");
+    const conversations = join(sandbox.claudeConfigDir, "projects");
     put(old(), { "projects/site/sessions.json": JSON.stringify(sessions), "projects/b/sessions.json": "{}" });
     put(conversations, {
       "-root--orvello-worktrees-a1/": "",
@@ -69,7 +69,7 @@ describe("the data directory of the earlier name", () => {
     });
     const untouched = statSync(join(old(), "projects/b/sessions.json")).mtimeMs;
 
-    if (isCutOff) {
+    if (isInterrupted) {
       // A server that is killed right after the move leaves this behind.
       put(old(), { ".moving": "", "config.json": "{}" });
       renameSync(old(), now());
@@ -92,7 +92,7 @@ describe("the data directory of the earlier name", () => {
   });
 
   it("includes a repository inside the directory, with that repository's worktrees", async () => {
-    await makeRepo({ place, at: join(old(), "cowork-repo") });
+    await makeRepo({ sandbox, at: join(old(), "cowork-repo") });
     const add = ["worktree", "add", "-q", join(old(), "worktrees", "a1"), "-b", "plenara/a1"];
     await git(join(old(), "cowork-repo"), ...add);
     const meta = { name: "Cowork", repoPath: join(old(), "cowork-repo") };
@@ -116,12 +116,12 @@ it.each([
   ["moves to an empty place", { "tmp-images/a.png": "" }, true],
   ["stays beside blueprints", { "b.json": "{}" }, false],
 ])("the folder of designs %s", async (_, present, isMoved) => {
-  const [designs, blueprints] = [join(place.dataDir, "designs"), join(place.dataDir, "blueprints")];
+  const [designs, blueprints] = [join(sandbox.dataDir, "designs"), join(sandbox.dataDir, "blueprints")];
   put(designs, { "a.json": "{}" });
   put(blueprints, present);
   await moveDesignsToBlueprints(designs, blueprints);
   expect(existsSync(join(blueprints, "a.json"))).toBe(isMoved);
-  expect(namesIn(place.dataDir).includes("blueprints.stub.bak.<time>")).toBe(isMoved);
+  expect(namesIn(sandbox.dataDir).includes("blueprints.stub.bak.<time>")).toBe(isMoved);
 });
 
 it.each([
@@ -130,10 +130,10 @@ it.each([
   ["is never mixed with sessions of today", { "focus/sessions/b/session.json": "{}" }, "both-exist", 0],
 ] as const)("Videde's data %s", async (_, present, outcome, stubs) => {
   const leftOver = "buffers/__videde__a.buf";
-  put(place.dataDir, { "videde/sessions/a/session.json": "{}", [leftOver]: "", ...present });
-  expect(await migrateVidedeData(place.dataDir)).toBe(outcome);
-  expect(existsSync(join(place.dataDir, "focus/sessions/a"))).toBe(outcome === "moved");
-  expect(namesIn(place.dataDir).filter((name) => name === "focus.stub.bak.<time>")).toHaveLength(stubs);
-  expect(existsSync(join(place.dataDir, leftOver))).toBe(false);
-  expect(await migrateVidedeData(place.dataDir)).toBe(outcome === "moved" ? "none" : outcome);
+  put(sandbox.dataDir, { "videde/sessions/a/session.json": "{}", [leftOver]: "", ...present });
+  expect(await migrateVidedeData(sandbox.dataDir)).toBe(outcome);
+  expect(existsSync(join(sandbox.dataDir, "focus/sessions/a"))).toBe(outcome === "moved");
+  expect(namesIn(sandbox.dataDir).filter((name) => name === "focus.stub.bak.<time>")).toHaveLength(stubs);
+  expect(existsSync(join(sandbox.dataDir, leftOver))).toBe(false);
+  expect(await migrateVidedeData(sandbox.dataDir)).toBe(outcome === "moved" ? "none" : outcome);
 });

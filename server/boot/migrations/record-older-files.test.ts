@@ -2,7 +2,7 @@ import { cp, readFile, rm, utimes } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, it } from "vitest";
 import { git } from "../../../test/bench/index.js";
-import { isThere, openCardPlace } from "../../../test/flows/card-work.fixture.js";
+import { isThere, openCardProject } from "../../../test/flows/card-work.fixture.js";
 import { approveCard } from "../../agents/completion/approve-card.js";
 import { commit, write } from "../../agents/merging/card.fixture.js";
 import { contentOf } from "../../agents/worktrees/worktree-content.js";
@@ -14,7 +14,7 @@ const LAB = ".voxbury/blueprints/shop.md";
 const HIDDEN = ["SOURCE-EMAIL.md", "email-assets/", "review-files/", `${SKILL}/`, ".claude-uploads/"];
 
 it("records files that earlier versions put into worktrees, and no longer hides the user's files", async () => {
-  const { ctx, slug, folder, leave, place } = await openCardPlace();
+  const { ctx, slug, folder, leave, sandbox } = await openCardProject();
   const exclude = join(folder, ".git/info/exclude");
   await write(folder, { ".git/info/exclude": ["*.log", ...HIDDEN, ""].join("\n") });
   await commit(folder, { [LAB]: "committed" });
@@ -57,7 +57,7 @@ it("records files that earlier versions put into worktrees, and no longer hides 
   // While the disk with the worktrees isn't connected, the lines stay. Otherwise an agent in one of them would commit a
   // mail.
   await rm(getOlderWorktreesPath());
-  await rm(place.worktreeDir, { recursive: true });
+  await rm(sandbox.worktreeDir, { recursive: true });
   await recordOlderFiles(Date.now());
   expect(await readFile(exclude, "utf8")).toBe("email-assets/\n");
   expect(JSON.parse(await readFile(getOlderWorktreesPath(), "utf8"))).toEqual({ since: expect.any(Number) });

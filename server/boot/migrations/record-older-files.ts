@@ -155,8 +155,8 @@ async function noteLabs(worktree: string): Promise<void> {
 }
 
 /** Returns the untracked files at these paths, including ignored files. */
-async function untracked(worktree: string, places: readonly string[]): Promise<string[]> {
-  const { stdout } = await gitRead(worktree, ["ls-files", "--others", "-z", "--", ...places], {
+async function untracked(worktree: string, paths: readonly string[]): Promise<string[]> {
+  const { stdout } = await gitRead(worktree, ["ls-files", "--others", "-z", "--", ...paths], {
     check: true,
   });
   return stdout.split("\0").filter(Boolean);

@@ -50,20 +50,20 @@ export function backfillBatches(lines: readonly BrainLoadItemLine[]): BackfillLi
   const batches: BackfillLine[][] = [];
   let results = 0;
   for (const { key, title, kind, entries } of lines) {
-    const told = entries
+    const reported = entries
       .filter(({ outcome }) => outcome === "NOOP" || outcome.startsWith("dropped:"))
       .map(({ outcome }) => ({ outcome }));
-    if (told.length === 0) continue;
+    if (reported.length === 0) continue;
     const messageId = /^gmail:(<.+>)$/.exec(key)?.[1];
     const source = { key, title, ...(kind && { kind }), ...(messageId && { url: mailUrl(messageId) }) };
     let batch = batches.at(-1);
-    if (!batch || batch.length >= MAX_SOURCES || results + told.length > MAX_RESULTS) {
+    if (!batch || batch.length >= MAX_SOURCES || results + reported.length > MAX_RESULTS) {
       batch = [];
       batches.push(batch);
       results = 0;
     }
-    batch.push({ sourceKey: key, results: told, source });
-    results += told.length;
+    batch.push({ sourceKey: key, results: reported, source });
+    results += reported.length;
   }
   return batches;
 }

@@ -148,7 +148,7 @@ export class BrainLoadClient {
       // If the response gets lost, `makeOnce` finds the run that was started. Otherwise that run would lock out all
       // others until its lock expires.
       return await makeOnce(this.access, {
-        wish: ["brain-load run", client, saveTo],
+        dedupeKey: ["brain-load run", client, saveTo],
         make: async () => (await start()).run,
         find: async (since) => (await this.listRuns(client)).find((run) => isIts(run, since)) ?? null,
       });

@@ -1,7 +1,7 @@
 import { appendFileSync, writeFileSync } from "node:fs";
 import { expect, it } from "vitest";
 import type { BrainLoadItemLine } from "../../../common/records/brain-load.js";
-import { openPlace } from "../../../test/bench/index.js";
+import { openSandbox } from "../../../test/bench/index.js";
 import { getBrainLoadPath } from "../../store/paths.js";
 import { linesOfRun, runsWithLines } from "./item-lines.js";
 import { appendItemLines } from "./state.js";
@@ -16,7 +16,7 @@ const line = (runId: string, key: string): BrainLoadItemLine => ({
 const keys = async (runId: string) => (await linesOfRun("acme", runId)).map(({ key }) => key);
 
 it("finds a run's own lines, even next to a line that a killed process left incomplete", async () => {
-  openPlace({ apply: true });
+  openSandbox({ apply: true });
   expect(await runsWithLines("acme")).toEqual([]);
   const path = getBrainLoadPath("acme", "items.jsonl");
   await appendItemLines("acme", [line("1", "a"), line("2", "b"), line("1", "c")]);

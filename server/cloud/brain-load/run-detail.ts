@@ -104,10 +104,10 @@ function titlesFor(
       const found = take((entry) => isReasonOf(event, entry));
       if (found) titles.set(event, found.title);
     }
-    const told = entries.filter(({ outcome }) => outcome === "NOOP" || outcome.startsWith(DROPPED));
+    const skipped = entries.filter(({ outcome }) => outcome === "NOOP" || outcome.startsWith(DROPPED));
     for (const event of ofSource) {
       if (!event.backfilled || event.title) continue;
-      const entry = told[Number(event.id.slice(event.id.lastIndexOf(":") + 1))];
+      const entry = skipped[Number(event.id.slice(event.id.lastIndexOf(":") + 1))];
       if (!entry) continue;
       const fits = event.action === "known" ? entry.outcome === "NOOP" : isReasonOf(event, entry);
       if (fits && ["known", "refused"].includes(event.action)) titles.set(event, entry.title);

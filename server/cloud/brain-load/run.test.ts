@@ -1,6 +1,6 @@
 import { beforeEach, describe, expect, it } from "vitest";
 import type { BrainLoadProfile } from "../../../common/records/brain-load.js";
-import { openPlace } from "../../../test/bench/index.js";
+import { openSandbox } from "../../../test/bench/index.js";
 import { AgentOutputError, AgentUnavailableError } from "../../agents/agent/structured-call.js";
 import type { DriveFileMeta, GoogleServices } from "../../agents/google-services.js";
 import { GoogleAuthError } from "../../integrations/mail/google-auth-error.js";
@@ -233,7 +233,7 @@ const stub: GoogleServices = {
 
 let world: World;
 beforeEach(() => {
-  openPlace({ apply: true });
+  openSandbox({ apply: true });
   world = new World();
 });
 

@@ -78,7 +78,7 @@ class LoadRun {
   private heartbeat: NodeJS.Timeout | undefined;
   private starting: Promise<string> | null = null;
   /** The end of the run, once we have started to report it to the team cloud. */
-  private ending: { status: "done" | "failed"; told: Promise<void> } | null = null;
+  private ending: { status: "done" | "failed"; report: Promise<void> } | null = null;
   private stopping: Promise<void> | null = null;
 
   constructor(profile: BrainLoadProfile, trigger: BrainLoadTrigger, deps: BrainLoadDeps) {
@@ -271,10 +271,10 @@ class LoadRun {
    * later.
    */
   private async finish(runId: string, { counts }: RunRecord, status: "done" | "failed"): Promise<void> {
-    const told = this.deps.client.finishRun(this.client, runId, status, counts);
-    this.ending = { status, told };
+    const report = this.deps.client.finishRun(this.client, runId, status, counts);
+    this.ending = { status, report };
     try {
-      await told;
+      await report;
     } catch (error) {
       if (isPermanentRefusal(error)) this.ending = null;
       else await addUnfinished(this.client, { runId, status, counts, cloud: this.deps.cloud });
@@ -329,7 +329,7 @@ class LoadRun {
     await addUnfinished(this.client, { runId, status, counts, cloud: this.deps.cloud });
     if (!isOver) await record.save().catch(() => undefined);
     try {
-      await (this.ending?.told ?? this.deps.client.finishRun(this.client, runId, status, counts));
+      await (this.ending?.report ?? this.deps.client.finishRun(this.client, runId, status, counts));
       await removeUnfinished(this.client, runId);
     } catch (error) {
       if (isPermanentRefusal(error)) await removeUnfinished(this.client, runId);

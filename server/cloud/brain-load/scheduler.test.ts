@@ -1,6 +1,6 @@
 import { describe, expect, it } from "vitest";
 import type { BrainLoadItemLine, BrainRun } from "../../../common/records/brain-load.js";
-import { openPlace } from "../../../test/bench/index.js";
+import { openSandbox } from "../../../test/bench/index.js";
 import { backfillBatches, backfillPastRuns } from "./backfill.js";
 import type { RunEvent } from "./brain-load-client.js";
 import { runGroups } from "./run-detail.js";
@@ -74,7 +74,7 @@ it("sends the brain's log only facts that became no entry, in batches that the c
 });
 
 it("reports runs only to the team cloud that they were for, and keeps the other reports", async () => {
-  openPlace({ apply: true });
+  openSandbox({ apply: true });
   const [ours, theirs] = ["https://ours.example", "https://theirs.example"];
   const tallies = { scanned: 0, sentToLlm: 0, created: 0, updated: 0, superseded: 0, noop: 0 };
   const counts = { ...tallies, skipped: {}, dropped: {}, failed: [] };
@@ -82,18 +82,18 @@ it("reports runs only to the team cloud that they were for, and keeps the other 
     await appendItemLines("acme", [{ ...line, runId, cloud }]);
     await addUnfinished("acme", { runId, status: "done", counts, cloud });
   }
-  const told: string[] = [];
-  const tell = async (_client: string, runId: string) => {
-    told.push(runId);
+  const reported: string[] = [];
+  const report = async (_client: string, runId: string) => {
+    reported.push(runId);
     return true;
   };
-  await backfillPastRuns({ address: ours, backfillRun: tell }, "acme");
+  await backfillPastRuns({ address: ours, backfillRun: report }, "acme");
   await sendUnfinishedFinishes(
-    { finishRun: async (client, runId) => void (await tell(client, runId)) },
+    { finishRun: async (client, runId) => void (await report(client, runId)) },
     "acme",
     ours,
   );
-  expect(told).toEqual(["a", "a"]);
+  expect(reported).toEqual(["a", "a"]);
   expect((await readUnfinished("acme")).map(({ runId }) => runId)).toEqual(["b"]);
 });
 

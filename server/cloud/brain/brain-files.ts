@@ -19,8 +19,9 @@ export async function listRemoteBrain(
   cloud: CloudAccess,
   signal?: AbortSignal,
 ): Promise<BrainIndexEntry[]> {
-  const tell: DescribeRefusal = (...refusal) => `Failed to list brain files: ${describeRefusal(...refusal)}`;
-  return (await askCloud(cloud, pathOf(slug, "_index"), aList(), { signal, tell })).flatMap(toEntry);
+  const explain: DescribeRefusal = (...refusal) =>
+    `Failed to list brain files: ${describeRefusal(...refusal)}`;
+  return (await askCloud(cloud, pathOf(slug, "_index"), aList(), { signal, explain })).flatMap(toEntry);
 }
 
 function toEntry(entry: unknown): BrainIndexEntry[] {

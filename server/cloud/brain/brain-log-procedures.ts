@@ -27,8 +27,8 @@ export async function brainLogAccess({
   const nobody = { isAdmin: false, people: [] };
   const cloud = usableCloud(cloudConfigOf(config));
   if (!cloud) return nobody;
-  const tell: DescribeRefusal = (status) => `/api/whoami answered ${status}`;
-  const { isAdmin } = await askCloud(cloud, "/api/whoami", anObject(), { tell });
+  const explain: DescribeRefusal = (status) => `/api/whoami answered ${status}`;
+  const { isAdmin } = await askCloud(cloud, "/api/whoami", anObject(), { explain });
   if (isAdmin !== true) return nobody;
   // If the names can't be read, return none, because the log also works without them.
   return askCloud(cloud, "/api/members", membersSchema).then(

@@ -1,6 +1,6 @@
 import { beforeEach, describe, expect, it } from "vitest";
 import { defaultConfig } from "../../../common/records/default-config.js";
-import { openPlace, openTeamCloud, type TeamCloud } from "../../../test/bench/index.js";
+import { openSandbox, openTeamCloud, type TeamCloud } from "../../../test/bench/index.js";
 import { createAppCaller } from "../../api/app-router.js";
 import { createServerContext } from "../../boot/create-server-context.js";
 import { suggestBrain } from "./project-brains.js";
@@ -11,7 +11,7 @@ let cloud: TeamCloud;
 let app: App;
 beforeEach(async () => {
   cloud = await openTeamCloud();
-  openPlace({ apply: true, env: { VOXBURY_API_TOKEN: cloud.token } });
+  openSandbox({ apply: true, env: { VOXBURY_API_TOKEN: cloud.token } });
   const config = {
     ...defaultConfig(),
     cloud: { enabled: true, workersUrl: `${cloud.url}/`, mcpTransport: "http" as const },

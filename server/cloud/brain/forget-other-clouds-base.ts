@@ -5,14 +5,14 @@ import { KeyedQueue } from "../../lib/keyed-queue.js";
 import { getBrainBaseCloudPath } from "../../store/paths.js";
 import { normalizeWorkersUrl } from "../../store/projects/cloud-binding.js";
 
-const looks = new KeyedQueue();
+const checks = new KeyedQueue();
 
 /**
  * Forgets what a project's workspaces had in common with another organization's cloud. Otherwise this cloud's texts
  * would look newer than the local ones, and replace them without a copy.
  */
 export function forgetOtherCloudsBase(slug: string, workersUrl: string): Promise<void> {
-  return looks.run(slug, async () => {
+  return checks.run(slug, async () => {
     const path = getBrainBaseCloudPath(slug);
     const address = normalizeWorkersUrl(workersUrl);
     const known = await readFile(path, "utf8").catch(() => "");

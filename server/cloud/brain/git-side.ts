@@ -29,21 +29,21 @@ const MAX_ARGUMENT_CHARACTERS = 24_000;
  * Returns a function that finds a file's repository. It needs the file's real path, because a link can lead into
  * another repository.
  */
-export function repositoryFinder(): (place: string) => Promise<GitFile | null> {
+export function repositoryFinder(): (path: string) => Promise<GitFile | null> {
   const known = new Map<string, Promise<string | null>>();
   const find = (folder: string): Promise<string | null> => {
-    const found = known.get(folder) ?? look(folder);
+    const found = known.get(folder) ?? check(folder);
     known.set(folder, found);
     return found;
   };
-  const look = async (folder: string) => {
+  const check = async (folder: string) => {
     if (await entryExists(join(folder, ".git"))) return folder;
     const above = dirname(folder);
     return above === folder ? null : find(above);
   };
-  return async (place) => {
-    const repo = await find(dirname(place));
-    return repo === null ? null : { repo, path: relative(repo, place).split(sep).join("/") };
+  return async (path) => {
+    const repo = await find(dirname(path));
+    return repo === null ? null : { repo, path: relative(repo, path).split(sep).join("/") };
   };
 }
 
@@ -94,13 +94,14 @@ export class GitSide {
 
   /** Returns the paths that exist on the default branch, with the ids of their texts there. */
   async landedFiles(repo: string, paths: readonly string[]): Promise<Map<string, string[]>> {
-    const landed = new Map<string, string[]>();
+    const mergedFiles = new Map<string, string[]>();
     const branches = paths.length > 0 ? await this.defaultBranch(repo) : [];
     for (const some of inPortions(paths)) {
       const entries = await Promise.all(branches.map((ref) => this.entriesOf(repo, ref, some)));
-      for (const { path, id } of entries.flat()) landed.set(path, [...(landed.get(path) ?? []), id]);
+      for (const { path, id } of entries.flat())
+        mergedFiles.set(path, [...(mergedFiles.get(path) ?? []), id]);
     }
-    return landed;
+    return mergedFiles;
   }
 
   /**
@@ -108,12 +109,12 @@ export class GitSide {
    * here nor on that branch.
    */
   async haveLanded(repo: string, paths: readonly string[]): Promise<Map<string, boolean>> {
-    const [landed, ids] = await Promise.all([this.landedFiles(repo, paths), this.idsOf(repo, paths)]);
-    const others = paths.filter((path) => !landed.has(path));
+    const [mergedFiles, ids] = await Promise.all([this.landedFiles(repo, paths), this.idsOf(repo, paths)]);
+    const others = paths.filter((path) => !mergedFiles.has(path));
     const states = await this.statesOf(repo, others);
     return new Map([
       ...others.filter((path) => states.get(path)?.isTracked).map((path) => [path, false] as const),
-      ...[...landed].map(([path, texts]) => [path, texts.includes(ids.get(path) ?? "")] as const),
+      ...[...mergedFiles].map(([path, texts]) => [path, texts.includes(ids.get(path) ?? "")] as const),
     ]);
   }
 

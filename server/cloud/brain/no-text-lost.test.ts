@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { expect, it, vi } from "vitest";
-import { filePlace, git, makeRepo, openTeamCloud } from "../../../test/bench/index.js";
+import { fileSandbox, git, makeRepo, openTeamCloud } from "../../../test/bench/index.js";
 import type { BrainSyncPhase } from "../../agents/context.js";
 import { clearSyncedFiles } from "../../agents/memory/clear-synced-files.js";
 import { syncBrain } from "./brain-sync.js";
@@ -123,19 +123,19 @@ async function play(setting: Setting, seed: number, rounds: number) {
     if (found === undefined) throw new Error("nothing to pick from");
     return found;
   };
-  const { home, dataDir, tmpDir } = filePlace();
+  const { home, dataDir, tmpDir } = fileSandbox();
   const cloud = await openTeamCloud();
   const files = cloud.brain.files("shop");
   const workspaces = await openWorkspaces(setting, join(tmpDir, `game-${seed}`));
   const story: string[] = [];
   const words: string[] = [];
   let isOver = false;
-  let looks = 0;
+  let checks = 0;
 
-  const newWord = (key: string, place: string) => {
+  const newWord = (key: string, path: string) => {
     const word = `word-${seed}-${words.length}-`;
     words.push(word);
-    story.push(`  ${word} into ${key} of ${place}`);
+    story.push(`  ${word} into ${key} of ${path}`);
     return word;
   };
   const edit = ({ folder }: Workspace) => {
@@ -152,9 +152,9 @@ async function play(setting: Setting, seed: number, rounds: number) {
   };
 
   cloud.handle("* /api/brain/shop/**", ({ method, text }, key = "") => {
-    if (key === "_index") looks += 1;
+    if (key === "_index") checks += 1;
     // Only change the cloud before the sync reads the index for the second time, because it can't notice later changes.
-    else if (method === "GET" && looks === 1 && !isOver && random(10) === 0) editInCloud();
+    else if (method === "GET" && checks === 1 && !isOver && random(10) === 0) editInCloud();
     if (life.step()) return undefined;
     // The last upload before a kill may have arrived anyway.
     if (method === "PUT" && life.stepsLeft === -1 && random(2) === 0) cloud.brain.put("shop", key, text);
@@ -162,7 +162,7 @@ async function play(setting: Setting, seed: number, rounds: number) {
   });
 
   const sync = async (workspace: Workspace, phase: BrainSyncPhase, steps = Number.POSITIVE_INFINITY) => {
-    looks = 0;
+    checks = 0;
     life.stepsLeft = steps;
     life.between = () => {
       if (!isOver && random(40) === 0) edit(workspace);

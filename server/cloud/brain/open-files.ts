@@ -207,10 +207,10 @@ export function findMissing(sync: OpenSync, files: readonly OpenFile[]): Promise
     const former = await sync.git.formerFiles(repo, untracked);
     // Leave out files that the default branch has. Git brings them, and would refuse a merge or pull if they already
     // existed here.
-    const landed = await sync.git.landedFiles(
+    const mergedFiles = await sync.git.landedFiles(
       repo,
       untracked.filter((path) => !former.has(path)),
     );
-    return without(sync, own, (file) => former.has(pathOf(file)) || landed.has(pathOf(file)));
+    return without(sync, own, (file) => former.has(pathOf(file)) || mergedFiles.has(pathOf(file)));
   });
 }

@@ -20,9 +20,9 @@ export function latestIndexOf(source: Source, first: BrainIndex | null): () => P
   return () => {
     next ??= running.then(() => {
       next = null;
-      const look = readAgain();
-      running = look.catch(() => undefined);
-      return look;
+      const reading = readAgain();
+      running = reading.catch(() => undefined);
+      return reading;
     });
     return next;
   };

@@ -22,15 +22,15 @@ const deferrals = new Map<string, string>();
 /** Logs a sync that changed something, or that deferred files for a reason that isn't logged yet. */
 export async function noteBrainSyncRun(entry: BrainSyncLogEntry, marker: string | null): Promise<void> {
   const { slug, workspace, pulled, merged, conflicts, deferred } = entry;
-  const place = JSON.stringify([slug, workspace]);
+  const key = JSON.stringify([slug, workspace]);
   const hasMoved = pulled.length + merged.length + conflicts.length > 0;
   if (deferred.length === 0) {
-    deferrals.delete(place);
+    deferrals.delete(key);
     if (!hasMoved) return;
   } else {
     const reason = JSON.stringify([marker, [...deferred].sort()]);
-    if (!hasMoved && deferrals.get(place) === reason) return;
-    deferrals.set(place, reason);
+    if (!hasMoved && deferrals.get(key) === reason) return;
+    deferrals.set(key, reason);
   }
   await recordBrainSyncRun(entry);
 }

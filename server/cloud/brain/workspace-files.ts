@@ -13,17 +13,17 @@ import { readPinnedFile } from "../../lib/pinned-file.js";
 
 const MAX_FILE_BYTES = 32 * 1024 * 1024;
 
-/** A synced file. `key` is its path in the workspace, and `place` is its real path. */
+/** A synced file. `key` is its path in the workspace, and `realPath` is its real path. */
 export interface SyncedFile {
   workspace: string;
   key: string;
-  place: string;
+  realPath: string;
 }
 
 /** Null if there is none. */
-export async function readSyncedFile({ place }: Pick<SyncedFile, "place">): Promise<Buffer | null> {
+export async function readSyncedFile({ realPath }: Pick<SyncedFile, "realPath">): Promise<Buffer | null> {
   try {
-    return await readPinnedFile(place, MAX_FILE_BYTES);
+    return await readPinnedFile(realPath, MAX_FILE_BYTES);
   } catch (error) {
     if (isMissing(error)) return null;
     throw error;
@@ -35,21 +35,21 @@ export async function readSyncedFile({ place }: Pick<SyncedFile, "place">): Prom
  * written.
  */
 export function writeSyncedFile(
-  { workspace, key, place }: SyncedFile,
+  { workspace, key, realPath }: SyncedFile,
   text: string,
   known: Buffer | null,
   signal: AbortSignal,
 ): Promise<boolean> {
   return writeIntoWorkspace(workspace, key, async () => {
-    await makeFolders(workspace, dirname(place));
-    const mode = known ? (await stat(place)).mode & 0o777 : 0o666;
-    const signature = await replaceFile(place, text, {
+    await makeFolders(workspace, dirname(realPath));
+    const mode = known ? (await stat(realPath)).mode & 0o777 : 0o666;
+    const signature = await replaceFile(realPath, text, {
       mode,
       exactMode: known !== null,
       // If this temporary file is left over, it is cleaned up like a conflict copy.
-      temporary: conflictName(place, HALF_WRITTEN),
+      temporary: conflictName(realPath, HALF_WRITTEN),
       async mayRename() {
-        const current = await readSyncedFile({ place });
+        const current = await readSyncedFile({ realPath });
         return !signal.aborted && (known === null ? current === null : current?.equals(known) === true);
       },
     });
@@ -82,7 +82,7 @@ export async function saveConflictCopy(
     (other) => other.startsWith(`${name}.conflict.`) && other.endsWith(ext),
   );
   for (const copy of copies) {
-    const known = await readSyncedFile({ place: join(folder, copy) }).catch(() => null);
+    const known = await readSyncedFile({ realPath: join(folder, copy) }).catch(() => null);
     if (known?.equals(Buffer.from(text))) return;
   }
   const copy = conflictName(key);

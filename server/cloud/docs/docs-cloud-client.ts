@@ -56,8 +56,8 @@ export class DocsCloudClient {
   }
 
   private post(path: string, json: object): Promise<JsonObject> {
-    const tell = reasonOr((status) => `Docs API error: ${status}`);
-    const request = { method: "POST", json, silenceMs: this.silenceMs, tell };
+    const explain = reasonOr((status) => `Docs API error: ${status}`);
+    const request = { method: "POST", json, silenceMs: this.silenceMs, explain };
     return askCloud(this.access, `/api/docs${path}`, anObject(), request);
   }
 }

@@ -7,9 +7,9 @@ import { mayCarryToken } from "../../../common/token-address.js";
 import {
   type IdentityService,
   openIdentityService,
-  openPlace,
+  openSandbox,
   openTeamCloud,
-  type Place,
+  type Sandbox,
   type TeamCloud,
 } from "../../../test/bench/index.js";
 import { getConfig } from "../../api/machine/config/procedures.js";
@@ -30,13 +30,13 @@ import { parseSignInCallback, startLoopbackServer } from "./loopback-server.js";
 import { sessionSwitcher } from "./organization-switcher.js";
 import { loadSession, saveSession } from "./session-file.js";
 
-let place: Place;
+let sandbox: Sandbox;
 let cloud: TeamCloud;
 let identity: IdentityService;
 let log: string[];
 
 beforeEach(async () => {
-  place = openPlace({ apply: true });
+  sandbox = openSandbox({ apply: true });
   cloud = await openTeamCloud();
   identity = await openIdentityService(cloud);
   log = [];
@@ -207,13 +207,13 @@ describe("the session's file", () => {
   it("is encrypted, and ignored if it was damaged", async () => {
     const box = () => keychainSecretBox({ env: {}, platform: "linux", account: "ann" });
     const session = { accessToken: "secret", expiresAt: "2027-01-01T00:00:00.000Z" };
-    await saveSession(place.dataDir, box(), session);
-    expect(await loadSession(place.dataDir, box())).toEqual(session);
-    const file = join(place.dataDir, "quellan-session.bin");
+    await saveSession(sandbox.dataDir, box(), session);
+    expect(await loadSession(sandbox.dataDir, box())).toEqual(session);
+    const file = join(sandbox.dataDir, "quellan-session.bin");
     const bytes = readFileSync(file);
     bytes[40] = (bytes[40] ?? 0) ^ 1;
     writeFileSync(file, bytes);
-    expect(await loadSession(place.dataDir, box())).toBeNull();
+    expect(await loadSession(sandbox.dataDir, box())).toBeNull();
   });
 
   it("is encrypted with a key of the Windows account, and gets a new key if that can't be read", async () => {
@@ -225,13 +225,13 @@ describe("the session's file", () => {
       return { code, stdout, stderr: "", timedOut: false, truncated: false };
     };
     const box = () => keychainSecretBox({ env: {}, platform: "win32", run });
-    await saveSession(place.dataDir, box(), { accessToken: "one" });
-    expect(await loadSession(place.dataDir, box())).toEqual({ accessToken: "one" });
+    await saveSession(sandbox.dataDir, box(), { accessToken: "one" });
+    expect(await loadSession(sandbox.dataDir, box())).toEqual({ accessToken: "one" });
     isLost = true;
-    expect(await loadSession(place.dataDir, box())).toBeNull();
-    await saveSession(place.dataDir, box(), { accessToken: "two" });
+    expect(await loadSession(sandbox.dataDir, box())).toBeNull();
+    await saveSession(sandbox.dataDir, box(), { accessToken: "two" });
     isLost = false;
-    expect(await loadSession(place.dataDir, box())).toEqual({ accessToken: "two" });
+    expect(await loadSession(sandbox.dataDir, box())).toEqual({ accessToken: "two" });
   });
 
   it("creates no key if it only reads", async () => {
@@ -268,7 +268,7 @@ describe("exported keys", () => {
   });
 
   it("are only written to folders where nobody else can replace them", async () => {
-    const [open, shared] = [join(place.root, "open"), join(place.root, "shared")];
+    const [open, shared] = [join(sandbox.root, "open"), join(sandbox.root, "shared")];
     for (const dir of [open, shared]) mkdirSync(dir);
     chmodSync(open, 0o777);
     chmodSync(shared, 0o1777);

@@ -41,11 +41,11 @@ const own = (path: string, label: string, note: string): Credential => ({
   disposition: "stays-local",
   note,
 });
-const billed = (name: string, label: string, place: string, to = "billed to your key"): Credential =>
+const billed = (name: string, label: string, provider: string, to = "billed to your key"): Credential =>
   own(
     `models.providers.${name}.apiKey`,
     label,
-    `Yours, held at ${place}${to && ` and ${to}`}. Stays on this machine.`,
+    `Yours, held at ${provider}${to && ` and ${to}`}. Stays on this machine.`,
   );
 
 /** All credentials that this program knows, and what happens to each one when the organization issues them. */

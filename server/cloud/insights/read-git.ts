@@ -11,9 +11,9 @@ export async function readGit(folder: string, args: readonly string[]): Promise<
  * Throws git's errors as messages for the user, because an empty answer could make them delete a folder that contains
  * work.
  */
-export async function explainGitErrors<T>(folder: string, look: () => Promise<T>): Promise<T> {
+export async function explainGitErrors<T>(folder: string, read: () => Promise<T>): Promise<T> {
   try {
-    return await look();
+    return await read();
   } catch (error) {
     throw gitFailure(error, folder);
   }

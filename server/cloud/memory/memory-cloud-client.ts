@@ -73,7 +73,7 @@ export class MemoryCloudClient {
   save(slug: string | null, entry: NewMemory): Promise<{ id: string }> {
     const { title, body } = entry;
     return makeOnce(this.access, {
-      wish: ["memory", slug, entry],
+      dedupeKey: ["memory", slug, entry],
       make: () => this.send<{ id: string }>("POST", memoryOf(slug), { body: entry }),
       find: async (since) =>
         (await this.search(slug, title, 20)).hits.find(
@@ -151,7 +151,7 @@ export class MemoryCloudClient {
 
   /** Archives, approves or rejects an entry. If an earlier attempt got no answer, a 404 means that it succeeded. */
   private async decide(verb: "archive" | "approve" | "reject", id: string, silenceMs?: number): Promise<Ok> {
-    const request = { method: "POST", silenceMs, doneBy: [404], tell: DESCRIBE_REFUSAL };
+    const request = { method: "POST", silenceMs, doneBy: [404], explain: DESCRIBE_REFUSAL };
     return (await askCloud(this.access, `${entryOf(id)}/${verb}`, anObjectOrNothing<Ok>(), request)) ?? DONE;
   }
 
@@ -164,7 +164,7 @@ export class MemoryCloudClient {
     path: string,
     { body, signal, silenceMs }: { body?: unknown; signal?: AbortSignal; silenceMs?: number } = {},
   ): Promise<T> {
-    const request = { method, json: body, signal, silenceMs, tell: DESCRIBE_REFUSAL };
+    const request = { method, json: body, signal, silenceMs, explain: DESCRIBE_REFUSAL };
     return askCloud(this.access, path, anObject<T>(), request);
   }
 }

@@ -1,6 +1,6 @@
 import { beforeEach, describe, expect, it } from "vitest";
 import { defaultConfig } from "../../../common/records/default-config.js";
-import { openPlace, openTeamCloud, type TeamCloud } from "../../../test/bench/index.js";
+import { openSandbox, openTeamCloud, type TeamCloud } from "../../../test/bench/index.js";
 import { createAppCaller } from "../../api/app-router.js";
 import type { ServerContext } from "../../api/context.js";
 import { createServerContext } from "../../boot/create-server-context.js";
@@ -12,7 +12,7 @@ let ctx: ServerContext;
 let memory: ReturnType<typeof createAppCaller>["memory"];
 
 beforeEach(async () => {
-  openPlace({ apply: true });
+  openSandbox({ apply: true });
   cloud = await openTeamCloud();
   process.env.VOXBURY_API_TOKEN = cloud.token;
   const config = {

@@ -40,7 +40,7 @@ export class ScopeClient {
   }
 
   get(signal?: AbortSignal): Promise<ScopeState> {
-    return askCloud(this.access, this.path, scopeStateSchema, { signal, tell: DESCRIBE_REFUSAL });
+    return askCloud(this.access, this.path, scopeStateSchema, { signal, explain: DESCRIBE_REFUSAL });
   }
 
   /**
@@ -50,7 +50,7 @@ export class ScopeClient {
   save(body: { doc: ScopeDocument; fileName: string }): Promise<unknown> {
     const { data: doc } = scopeDocumentSchema.safeParse(body.doc);
     return makeOnce<unknown>(this.access, {
-      wish: ["scope", this.path, body],
+      dedupeKey: ["scope", this.path, body],
       make: () => this.change("PUT", "", { json: body, silenceMs: CLOUD_LONG_LIMIT_MS }),
       find: async (since) => {
         const { scope } = await this.get();
@@ -69,7 +69,7 @@ export class ScopeClient {
     const isSame = ({ itemId, kind, ref }: ScopeLink) =>
       itemId === link.itemId && kind === link.kind && ref === link.ref;
     return makeOnce<unknown>(this.access, {
-      wish: ["scope link", this.path, link],
+      dedupeKey: ["scope link", this.path, link],
       make: () => this.change("POST", "/links", { json: link }),
       find: async () => (await this.get()).links.find(isSame) ?? null,
     });
@@ -89,13 +89,13 @@ export class ScopeClient {
       json: work,
       signal,
       silenceMs: CLOUD_LONG_LIMIT_MS,
-      tell: DESCRIBE_REFUSAL,
+      explain: DESCRIBE_REFUSAL,
     };
     return askCloud(this.access, `${this.path}/match`, scopeMatchSchema, request);
   }
 
   private change(method: string, path: string, request: CloudRequest = {}): Promise<unknown> {
-    const more = { ...request, method, tell: DESCRIBE_REFUSAL };
+    const more = { ...request, method, explain: DESCRIBE_REFUSAL };
     return askCloud(this.access, this.path + path, anObjectOrNothing(), more);
   }
 }

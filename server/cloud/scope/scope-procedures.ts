@@ -45,18 +45,18 @@ async function requireScopeProject(ctx: Context, { slug }: ProjectRef): Promise<
   return { slug, name: project.name, cloud };
 }
 
-export async function getScope(ctx: Context, place: ProjectRef): Promise<ScopeState> {
-  const { slug, cloud } = await requireScopeProject(ctx, place);
+export async function getScope(ctx: Context, projectRef: ProjectRef): Promise<ScopeState> {
+  const { slug, cloud } = await requireScopeProject(ctx, projectRef);
   return translateErrors(new ScopeClient(cloud, slug).get());
 }
 
 /** Returns a draft for the user to review, and the text that it is based on. Stores nothing. */
 export async function extractScope(
   ctx: Context,
-  { upload, projectStart, ...place }: ProjectRef & { upload: ScopeUpload; projectStart?: string | null },
+  { upload, projectStart, ...projectRef }: ProjectRef & { upload: ScopeUpload; projectStart?: string | null },
   signal?: AbortSignal,
 ): Promise<{ doc: ScopeDocument; fileName: string; textChars: number; text: string }> {
-  const { slug, name } = await requireScopeProject(ctx, place);
+  const { slug, name } = await requireScopeProject(ctx, projectRef);
   const text = await extractUploadText(upload, signal).catch((error) => {
     throw new RpcError("BAD_REQUEST", errorMessage(error));
   });
@@ -95,11 +95,11 @@ export function saveScope(
 /** Makes a change in the team cloud. If that succeeds, runs `afterwards` on this machine. */
 export async function change(
   ctx: Context,
-  place: ProjectRef,
+  projectRef: ProjectRef,
   request: (client: ScopeClient) => Promise<unknown>,
   afterwards?: (project: ScopeProject) => Promise<void>,
 ): Promise<unknown> {
-  const project = await requireScopeProject(ctx, place);
+  const project = await requireScopeProject(ctx, projectRef);
   const answer = await translateErrors(changeScope(project.cloud, project.slug, request));
   await afterwards?.(project);
   return answer;
@@ -107,11 +107,11 @@ export async function change(
 
 export function linkToScope(
   ctx: Context,
-  { slug: place, ...link }: ProjectRef & Parameters<ScopeClient["link"]>[0],
+  { slug: projectSlug, ...link }: ProjectRef & Parameters<ScopeClient["link"]>[0],
 ): Promise<unknown> {
   return change(
     ctx,
-    { slug: place },
+    { slug: projectSlug },
     (client) => client.link(link),
     async ({ slug, cloud }) => {
       if (link.kind !== "card") return;
@@ -123,11 +123,11 @@ export function linkToScope(
 
 export function unlinkFromScope(
   ctx: Context,
-  { linkId, cardId, ...place }: ProjectRef & { linkId: string; cardId?: string },
+  { linkId, cardId, ...projectRef }: ProjectRef & { linkId: string; cardId?: string },
 ): Promise<unknown> {
   return change(
     ctx,
-    place,
+    projectRef,
     (client) => client.unlink(linkId),
     async ({ slug }) => {
       if (cardId) await dismissScopeSuggestion(slug, cardId);
@@ -137,30 +137,32 @@ export function unlinkFromScope(
 
 export function resolveScopeFlag(
   ctx: Context,
-  { flagId, resolution, ...place }: ProjectRef & { flagId: string; resolution: ScopeFlagResolution },
+  { flagId, resolution, ...projectRef }: ProjectRef & { flagId: string; resolution: ScopeFlagResolution },
 ): Promise<unknown> {
-  return change(ctx, place, (client) => client.resolveFlag(flagId, resolution));
+  return change(ctx, projectRef, (client) => client.resolveFlag(flagId, resolution));
 }
 
 export async function dismissSuggestion(
   ctx: Context,
-  { cardId, ...place }: ProjectRef & { cardId: string },
+  { cardId, ...projectRef }: ProjectRef & { cardId: string },
 ): Promise<{ ok: true }> {
-  const { slug } = await requireScopeProject(ctx, place);
+  const { slug } = await requireScopeProject(ctx, projectRef);
   await dismissScopeSuggestion(slug, cardId);
   return { ok: true };
 }
 
 export function cardScope(
   ctx: Context,
-  { cardId, ...place }: ProjectRef & { cardId: string },
+  { cardId, ...projectRef }: ProjectRef & { cardId: string },
 ): Promise<CardScope> {
-  return badges(ctx, place, NO_CARD_SCOPE, (state, suggestions) => cardScopeOf(state, suggestions, cardId));
+  return badges(ctx, projectRef, NO_CARD_SCOPE, (state, suggestions) =>
+    cardScopeOf(state, suggestions, cardId),
+  );
 }
 
 /** Returns the badge of each card, by card id. Leaves out cards without one. */
-export function boardScope(ctx: Context, place: ProjectRef): Promise<Record<string, CardScopeBadge>> {
-  return badges(ctx, place, {}, cardScopeBadges);
+export function boardScope(ctx: Context, projectRef: ProjectRef): Promise<Record<string, CardScopeBadge>> {
+  return badges(ctx, projectRef, {}, cardScopeBadges);
 }
 
 /**
@@ -169,11 +171,11 @@ export function boardScope(ctx: Context, place: ProjectRef): Promise<Record<stri
  */
 async function badges<T>(
   ctx: Context,
-  place: ProjectRef,
+  projectRef: ProjectRef,
   none: T,
   read: (state: ScopeState, suggestions: ScopeSuggestions) => T,
 ): Promise<T> {
-  const project = await requireScopeProject(ctx, place).catch((error: unknown) => {
+  const project = await requireScopeProject(ctx, projectRef).catch((error: unknown) => {
     if (error instanceof RpcError && error.code === "PRECONDITION_FAILED") return null;
     throw error;
   });
@@ -194,8 +196,10 @@ async function translateErrors<T>(answer: Promise<T>): Promise<T> {
   try {
     return await answer;
   } catch (error) {
-    const told = toRpcError(error);
-    throw mayHaveHappened(error) && told instanceof RpcError ? appendSentence(told, MAY_BE_DONE) : told;
+    const translated = toRpcError(error);
+    throw mayHaveHappened(error) && translated instanceof RpcError
+      ? appendSentence(translated, MAY_BE_DONE)
+      : translated;
   }
 }
 

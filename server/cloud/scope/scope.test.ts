@@ -8,9 +8,9 @@ import {
   type CloudScope,
   makePdf,
   newCloudScope,
-  openPlace,
+  openSandbox,
   openTeamCloud,
-  type Place,
+  type Sandbox,
   savedScope,
   steerAgent,
   type TeamCloud,
@@ -40,22 +40,22 @@ const doc: ScopeDocument = {
   ...{ dateNote: null, projectStart: null, projectEnd: null },
 };
 
-let place: Place;
+let sandbox: Sandbox;
 let cloud: TeamCloud;
 let scope: CloudScope;
 let app: ReturnType<typeof createAppCaller>;
 let ctx: ServerContext;
 
 beforeEach(async () => {
-  place = openPlace({ apply: true });
+  sandbox = openSandbox({ apply: true });
   resetClaudeBinCache();
   cloud = await openTeamCloud();
   const config = {
     ...defaultConfig(),
     cloud: { enabled: true, workersUrl: cloud.url, apiToken: cloud.token, mcpTransport: "http" as const },
   };
-  mkdirSync(place.dataDir, { recursive: true });
-  writeFileSync(join(place.dataDir, "config.json"), JSON.stringify(config));
+  mkdirSync(sandbox.dataDir, { recursive: true });
+  writeFileSync(join(sandbox.dataDir, "config.json"), JSON.stringify(config));
   await readTokensOfConfig();
   ctx = createServerContext(config);
   app = createAppCaller(ctx);
@@ -82,7 +82,7 @@ describe("sow.extract", () => {
   };
 
   it("reads a contract with an agent that has no tools, and saves what the user accepted", async () => {
-    steerAgent(place.agentDir, {
+    steerAgent(sandbox.agentDir, {
       printAnswers: [{ match: "statement of work", answer: JSON.stringify(answer) }],
     });
     const base64 = makePdf(["1 Build", "", "2.1 Shop"]).toString("base64");
@@ -92,9 +92,9 @@ describe("sow.extract", () => {
     expect(draft).toMatchObject({ fileName: "SOW.PDF", text: "[page 1]\n1 Build\n\n[page 3]\n2.1 Shop" });
     expect(draft.doc.milestones[0]).toMatchObject({ start: "2026-03-16", due: "2026-04-12" });
     expect(draft.doc.items.map(({ sourceVerified }) => sourceVerified)).toEqual([true, false]);
-    const start = agentLog(place.agentDir).find(({ event }) => event === "start");
+    const start = agentLog(sandbox.agentDir).find(({ event }) => event === "start");
     expect(start?.args).toEqual(expect.arrayContaining(["--tools", "", "--strict-mcp-config"]));
-    expect(start?.cwd).toBe(join(place.dataDir, "reading-room"));
+    expect(start?.cwd).toBe(join(sandbox.dataDir, "reading-room"));
 
     const save = { slug, doc: draft.doc, fileName: draft.fileName, baseVersion: null, confirmReplace: false };
     await expect(app.sow.save(save)).rejects.toMatchObject({
@@ -136,7 +136,7 @@ describe("sow.extract", () => {
     ],
     ["a limit", { stdout: JSON.stringify(limit) }, `Claude returned an error: ${limit.result}`],
   ])("reports %s, and blames the document only if it may be the cause", async (_, answer, message) => {
-    steerAgent(place.agentDir, { printAnswers: [answer] });
+    steerAgent(sandbox.agentDir, { printAnswers: [answer] });
     const upload = { kind: "text" as const, fileName: "a.md", text: "1 Build" };
     const failure = { code: "INTERNAL_SERVER_ERROR", message };
     await expect(app.sow.extract({ slug, upload })).rejects.toMatchObject(failure);
@@ -193,10 +193,10 @@ describe("a card in a project with a scope", () => {
     for (const itemId of ["a", "b"])
       await app.sow.link({ slug, itemId, kind: "card", ref: "c1", title: "Pay", source: "manual" });
     const commits = ["1", "2", "3"].map((sha) => ({ sha, subject: `Do ${sha}`, date: "" }));
-    const place = { slug, cardId: "c1", ...access() };
-    await traceCommits({ ...place, commits: commits.slice(0, 2) });
-    await traceCommits({ ...place, commits });
-    for (const _ of "12") await tracePullRequest({ ...place, url: "https://x/pull/1" });
+    const target = { slug, cardId: "c1", ...access() };
+    await traceCommits({ ...target, commits: commits.slice(0, 2) });
+    await traceCommits({ ...target, commits });
+    for (const _ of "12") await tracePullRequest({ ...target, url: "https://x/pull/1" });
     const traced = scope.links.filter(({ kind }) => kind !== "card");
     expect(traced.map(({ itemId, ref }) => `${itemId} ${ref}`).sort()).toEqual(
       ["a", "b"].flatMap((id) => [`${id} 1`, `${id} 2`, `${id} 3`, `${id} https://x/pull/1`]),
@@ -207,10 +207,10 @@ describe("a card in a project with a scope", () => {
   it("links what was merged before the user confirmed its items", async () => {
     scope.match = { verdict: "in", itemIds: ["a", "b"], exclusionId: null, reason: "r" };
     await matchCardToScope(card("c1"));
-    const place = { slug, cardId: "c1", ...access() };
+    const target = { slug, cardId: "c1", ...access() };
     for (const _ of "12")
-      await traceCommits({ ...place, commits: [{ sha: "1", subject: "Do it", date: "" }] });
-    await tracePullRequest({ ...place, url: "https://x/pull/1" });
+      await traceCommits({ ...target, commits: [{ sha: "1", subject: "Do it", date: "" }] });
+    await tracePullRequest({ ...target, url: "https://x/pull/1" });
     // The card is started again.
     await matchCardToScope(card("c1"));
     expect((await app.sow.cardScope({ slug, cardId: "c1" })).suggestion).not.toHaveProperty("work");

@@ -70,16 +70,16 @@ export async function discoverSkerrowDirs({
   homeSkerrow = join(homedir(), ".skerrow"),
 }: Pick<MigrationOptions, "scanRoot" | "homeSkerrow"> = {}): Promise<string[]> {
   const found = new Set<string>();
-  const look = async (folder: string, depth: number): Promise<void> => {
+  const check = async (folder: string, depth: number): Promise<void> => {
     const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
     for (const entry of entries) {
       if (!entry.isDirectory() || entry.name === "node_modules" || entry.name === ".git") continue;
       const path = join(folder, entry.name);
       if (entry.name === ".skerrow") found.add(path);
-      else if (depth < MAX_DEPTH) await look(path, depth + 1);
+      else if (depth < MAX_DEPTH) await check(path, depth + 1);
     }
   };
-  await look(resolve(scanRoot), 1);
+  await check(resolve(scanRoot), 1);
   const home = resolve(homeSkerrow);
   if (await isFolder(home)) found.add(home);
   return [...found].sort();

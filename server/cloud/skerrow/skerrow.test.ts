@@ -2,7 +2,13 @@ import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { beforeEach, describe, expect, it } from "vitest";
 import { defaultConfig } from "../../../common/records/default-config.js";
-import { makeRepo, openPlace, openTeamCloud, type Place, type TeamCloud } from "../../../test/bench/index.js";
+import {
+  makeRepo,
+  openSandbox,
+  openTeamCloud,
+  type Sandbox,
+  type TeamCloud,
+} from "../../../test/bench/index.js";
 import type { ServerContext } from "../../api/context.js";
 import { createServerContext } from "../../boot/create-server-context.js";
 import { removeSkerrowForProject } from "./remove-for-project.js";
@@ -78,14 +84,14 @@ describe("removing the tool", () => {
     ".skerrow/voxbury.md": "## Key learnings\n- Use tabs\n",
     ".skerrow/config.json": "{}",
   };
-  let place: Place;
+  let sandbox: Sandbox;
   let cloud: TeamCloud;
   let ctx: ServerContext;
   let repoPath: string;
   beforeEach(async () => {
-    place = openPlace({ apply: true });
+    sandbox = openSandbox({ apply: true });
     cloud = await openTeamCloud();
-    repoPath = await makeRepo({ place, at: join(place.home, "site"), files });
+    repoPath = await makeRepo({ sandbox, at: join(sandbox.home, "site"), files });
     ctx = createServerContext(defaultConfig());
     await ctx.registry.add(repoPath, "Site");
     cloud.brain.put("site", "CLAUDE.md", files["CLAUDE.md"]);
@@ -171,8 +177,8 @@ describe("removing the tool", () => {
 
   it("changes nothing while the tool's folder contains a user's own file", async () => {
     repoPath = await makeRepo({
-      place,
-      at: join(place.home, "own"),
+      sandbox,
+      at: join(sandbox.home, "own"),
       files: { ...files, ".skerrow/notes/a.md": "Mine." },
     });
     expect((await remove()).reason).toContain(".skerrow/notes/a.md");

@@ -7,7 +7,7 @@ export const DESCRIBE_USAGE_REFUSAL = reasonOr((status) => `Usage endpoint faile
 
 /** Accepts any object or list, because only the page's charts know the exact form. */
 export function askUsage<T extends object>(cloud: CloudAccess, path: string): Promise<T> {
-  return askCloud(cloud, path, figures<T>(), { tell: DESCRIBE_USAGE_REFUSAL });
+  return askCloud(cloud, path, figures<T>(), { explain: DESCRIBE_USAGE_REFUSAL });
 }
 
 function figures<T extends object>(): AnswerShape<T> {

@@ -108,7 +108,7 @@ export const usageRouter = router({
       askCloud(requireCloud(ctx), "/usage/settings", anObjectOrNothing<UsageSettings>(), {
         method: "PUT",
         json: input,
-        tell: DESCRIBE_USAGE_REFUSAL,
+        explain: DESCRIBE_USAGE_REFUSAL,
       }),
     ),
 });
@@ -120,8 +120,8 @@ function changeUsers<T extends object>(
   path: string,
   json?: object,
 ): Promise<T | null> {
-  const tell = reasonOr((status) => `Admin users endpoint failed: HTTP ${status}`);
-  return askCloud(requireCloud(ctx), path, anObjectOrNothing<T>(), { method, json, tell });
+  const explain = reasonOr((status) => `Admin users endpoint failed: HTTP ${status}`);
+  return askCloud(requireCloud(ctx), path, anObjectOrNothing<T>(), { method, json, explain });
 }
 
 const reissueToken = (ctx: AgentsContext, user: { tokenHash: string }) =>
@@ -132,7 +132,7 @@ function createUser(ctx: AgentsContext, input: { name: string; email?: string; r
   const isMade = ({ name, email }: AdminUser) =>
     isSameText(name, input.name) && isSameText(email, input.email);
   return makeOnce(requireCloud(ctx), {
-    wish: ["user", input],
+    dedupeKey: ["user", input],
     make: () => changeUsers<{ name: string; token: string }>(ctx, "POST", USERS, input),
     async find(since) {
       const users = await ask<AdminUser[]>(ctx, USERS);

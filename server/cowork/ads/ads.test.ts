@@ -15,9 +15,9 @@ import {
   agentEvent,
   agentLog,
   answerTool,
-  openPlace,
-  type Place,
+  openSandbox,
   releaseAgent,
+  type Sandbox,
   steerAgent,
 } from "../../../test/bench/index.js";
 import { resetClaudeBinCache } from "../../agents/agent/agent-binary.js";
@@ -27,17 +27,17 @@ import { createAppCaller } from "../../api/app-router.js";
 import type { ServerContext } from "../../api/context.js";
 import { createServerContext } from "../../boot/create-server-context.js";
 
-let place: Place;
+let sandbox: Sandbox;
 let ctx: ServerContext;
 let ads: ReturnType<typeof createAppCaller>["ads"];
 beforeEach(() => {
-  place = openPlace({ apply: true, standIns: ["npx", "google-chrome"] });
+  sandbox = openSandbox({ apply: true, standIns: ["npx", "google-chrome"] });
   resetClaudeBinCache();
   ctx = createServerContext(defaultConfig());
   ads = createAppCaller(ctx).ads;
 });
 
-const starts = () => agentLog(place.agentDir).filter(({ event }) => event === "start");
+const starts = () => agentLog(sandbox.agentDir).filter(({ event }) => event === "start");
 const itemOf = async (id: string) => (await ctx.getCoworkerStore()).get(id);
 const ended = async (id: string) => {
   await expect.poll(async () => (await itemOf(id))?.status, { timeout: 30_000 }).not.toBe("working");
@@ -45,13 +45,13 @@ const ended = async (id: string) => {
 };
 
 it("names the program that is missing on this machine, and starts no agent", async () => {
-  vi.stubEnv("PLENARA_BROWSER", join(place.home, "no-chrome"));
+  vi.stubEnv("PLENARA_BROWSER", join(sandbox.home, "no-chrome"));
   const noChrome = "Google Ads needs Google Chrome on this computer.";
   expect(await ads.accounts()).toMatchObject({ accounts: [], readAt: "", signedOut: false, error: noChrome });
   await expect(ads.signIn()).rejects.toThrow(noChrome);
   vi.unstubAllEnvs();
 
-  answerTool(place, { tool: "npx", stderr: "npm error\nnpm error network is down\n", exit: 1 });
+  answerTool(sandbox, { tool: "npx", stderr: "npm error\nnpm error network is down\n", exit: 1 });
   const { error } = await ads.identities();
   expect(error).toMatch(
     /^Google Ads needs chrome-devtools-mcp@\S+, which npx could not start: .*network is down\.$/,
@@ -62,8 +62,8 @@ it("names the program that is missing on this machine, and starts no agent", asy
 });
 
 it("gives the agent nothing but a browser of its own", async () => {
-  installAdsBrowser(place);
-  steerAgent(place.agentDir, { printAnswers: [adsAnswers.otherAccounts] });
+  installAdsBrowser(sandbox);
+  steerAgent(sandbox.agentDir, { printAnswers: [adsAnswers.otherAccounts] });
   const [one, other] = await Promise.all([
     ads.accounts({ authUser: 1 }),
     ads.accounts({ authUser: 1, refresh: true }),
@@ -78,30 +78,30 @@ it("gives the agent nothing but a browser of its own", async () => {
   const after = (flag: string) => args[args.indexOf(flag) + 1];
   expect([after("--tools"), args.includes("--strict-mcp-config")]).toEqual(["", true]);
   expect(after("--allowedTools")?.split(",")).toHaveLength(18);
-  expect(start?.cwd).toBe(join(place.dataDir, "reading-room"));
+  expect(start?.cwd).toBe(join(sandbox.dataDir, "reading-room"));
   const config: unknown = JSON.parse(readFileSync(after("--mcp-config") ?? "", "utf8"));
   expect(config).toEqual({
     mcpServers: {
       "chrome-devtools": {
         ...npxCommand([
           BROWSER_DEVTOOLS_PACKAGE,
-          `--userDataDir=${place.home}/.cache/chrome-devtools-mcp/google-ads`,
-          `--executablePath=${place.binDir}/google-chrome`,
+          `--userDataDir=${sandbox.home}/.cache/chrome-devtools-mcp/google-ads`,
+          `--executablePath=${sandbox.binDir}/google-chrome`,
           "--no-file-navigations",
         ]),
         alwaysLoad: true,
       },
     },
   });
-  expect(readFileSync(join(place.dataDir, "ads/accounts-1.json"), "utf8")).toContain(ZETA.accountId);
+  expect(readFileSync(join(sandbox.dataDir, "ads/accounts-1.json"), "utf8")).toContain(ZETA.accountId);
   await expect(ads.accounts({ authUser: 10 })).rejects.toMatchObject({ code: "BAD_REQUEST" });
 });
 
 it("keeps the last good list, and explains why it couldn't be updated", async () => {
-  steerAgent(place.agentDir, { printAnswers: [adsAnswers.identities] });
+  steerAgent(sandbox.agentDir, { printAnswers: [adsAnswers.identities] });
   const { identities, readAt } = await ads.identities();
   expect(identities.map(({ email }) => email)).toEqual(["ana@agency.example", "bo@agency.example"]);
-  steerAgent(place.agentDir, { printAnswers: [{ answer: { lines: [], signedOut: true } }] });
+  steerAgent(sandbox.agentDir, { printAnswers: [{ answer: { lines: [], signedOut: true } }] });
   const reply = await ads.identities({ refresh: true });
   expect(reply).toMatchObject({ identities, readAt, cached: true, signedOut: true });
   expect(reply.error).toMatch(/^No Google account is signed in/);
@@ -111,14 +111,14 @@ it.each([
   ["the browser's own, without a connection", ["This site can't be reached", "ERR_CONNECTION_REFUSED"]],
   ["the sign-in page of a network", ["Airport Wi-Fi", "Sign in to go on"]],
 ])("doesn't mistake another page for an empty list: %s", async (_, lines) => {
-  steerAgent(place.agentDir, { printAnswers: [{ answer: { lines } }] });
+  steerAgent(sandbox.agentDir, { printAnswers: [{ answer: { lines } }] });
   const expected = { signedOut: false, error: expect.stringMatching(/^Could not read the Google /) };
   expect(await ads.identities({ refresh: true })).toMatchObject(expected);
   expect(await ads.accounts({ authUser: 3, refresh: true })).toMatchObject({ accounts: [], ...expected });
 });
 
 it("audits an account of the second Google account, and keeps the findings", async () => {
-  steerAgent(place.agentDir, { printAnswers: [adsAnswers.conversions] });
+  steerAgent(sandbox.agentDir, { printAnswers: [adsAnswers.conversions] });
   const { itemId, findings, summary } = await ads.auditConversions({
     accountId: ZETA.accountId,
     authUser: 1,
@@ -130,13 +130,13 @@ it("audits an account of the second Google account, and keeps the findings", asy
     status: "done",
     output: { dateRange: "Last 30 days", summary },
   });
-  expect(JSON.stringify(agentLog(place.agentDir))).toContain("__c=2345678901&authuser=1");
+  expect(JSON.stringify(agentLog(sandbox.agentDir))).toContain("__c=2345678901&authuser=1");
 });
 
 const range = { start: "2026-05-01", end: "2026-05-14" };
 
 it("reviews only the account that was asked for", async () => {
-  steerAgent(place.agentDir, { printAnswers: [adsAnswers.review] });
+  steerAgent(sandbox.agentDir, { printAnswers: [adsAnswers.review] });
   await expect(ads.startReview({ ...ACME, start: range.end, end: range.start })).rejects.toThrow(
     "is not a date range.",
   );
@@ -160,7 +160,7 @@ it("reviews only the account that was asked for", async () => {
   expect(saved).toMatchObject([{ to: "a@b.example", body: expect.stringMatching(/2\.66x.*\n\nAna$/s) }]);
 
   const evidence = { ...reviewAnswer.evidence, accountId: "999-999-9999" };
-  steerAgent(place.agentDir, { printAnswers: [{ answer: { ...reviewAnswer, evidence } }] });
+  steerAgent(sandbox.agentDir, { printAnswers: [{ answer: { ...reviewAnswer, evidence } }] });
   const wrong = await ended((await ads.startReview({ ...ACME, ...range })).itemId);
   expect(wrong).toMatchObject({
     status: "failed",
@@ -171,27 +171,27 @@ it("reviews only the account that was asked for", async () => {
 
 /** Creates a finished plan for Zeta. */
 async function makePlan(): Promise<string> {
-  steerAgent(place.agentDir, { printAnswers: [adsAnswers.plan] });
+  steerAgent(sandbox.agentDir, { printAnswers: [adsAnswers.plan] });
   const { itemId } = await ads.startSetup({ ...ZETA, authUser: 1, brief: "Adjustable beds" });
   expect(await ended(itemId)).toMatchObject({ status: "done", output: { ...ZETA, existing: [] } });
   return itemId;
 }
 
 it("builds a plan only once if asked twice, and meanwhile lets other jobs wait and returns cached lists", async () => {
-  steerAgent(place.agentDir, { printAnswers: [adsAnswers.accounts] });
+  steerAgent(sandbox.agentDir, { printAnswers: [adsAnswers.accounts] });
   const { accounts } = await ads.accounts();
   const plan = await makePlan();
-  const prompt = String(agentLog(place.agentDir).findLast(({ event }) => event === "print")?.prompt);
+  const prompt = String(agentLog(sandbox.agentDir).findLast(({ event }) => event === "print")?.prompt);
   expect(prompt).toContain("<references/house-method.md>\n# House method for Google Ads");
 
   const answers = [{ ...adsAnswers.build, orders: ["until: built"] }, adsAnswers.review];
-  steerAgent(place.agentDir, { printAnswers: answers });
+  steerAgent(sandbox.agentDir, { printAnswers: answers });
   const [first, second] = await Promise.all([
     ads.startBuild({ itemId: plan }),
     ads.startBuild({ itemId: plan }),
   ]);
   expect(second).toEqual(first);
-  await agentEvent(place.agentDir, "order", ({ verb }) => verb === "until");
+  await agentEvent(sandbox.agentDir, "order", ({ verb }) => verb === "until");
   expect(await ads.startBuild({ itemId: plan })).toEqual(first);
   const { links } = (await (await ctx.getCoworkerStore()).get(plan)) ?? {};
   expect(links?.buildStartedAt).toEqual(expect.any(String));
@@ -208,7 +208,7 @@ it("builds a plan only once if asked twice, and meanwhile lets other jobs wait a
   });
   await expect(ads.signIn()).rejects.toThrow("Google Ads is busy with the build in Zeta.");
 
-  releaseAgent(place.agentDir, "built");
+  releaseAgent(sandbox.agentDir, "built");
   expect(await ended(first.itemId)).toMatchObject({
     title: "Zeta · Google Ads built (paused)",
     status: "done",
@@ -216,7 +216,7 @@ it("builds a plan only once if asked twice, and meanwhile lets other jobs wait a
     output: { built: [{ campaignId: "20100000001" }, { campaignId: "20100000002" }] },
   });
   expect(await ended(review.itemId)).toMatchObject({ status: "done" });
-  const log = agentLog(place.agentDir).filter(({ event }) => event === "start" || event === "exit");
+  const log = agentLog(sandbox.agentDir).filter(({ event }) => event === "start" || event === "exit");
   expect(log.map(({ pid }) => pid)).toEqual(
     log.flatMap(({ event, pid }) => (event === "start" ? [pid, pid] : [])),
   );
@@ -225,7 +225,7 @@ it("builds a plan only once if asked twice, and meanwhile lets other jobs wait a
 it("keeps the campaigns that an agent created in the wrong account", async () => {
   const plan = await makePlan();
   const evidence = { ...buildAnswer.evidence, accountId: ACME.accountId };
-  steerAgent(place.agentDir, { printAnswers: [{ answer: { ...buildAnswer, evidence } }] });
+  steerAgent(sandbox.agentDir, { printAnswers: [{ answer: { ...buildAnswer, evidence } }] });
   expect(await ended((await ads.startBuild({ itemId: plan })).itemId)).toMatchObject({
     status: "failed",
     error: expect.stringContaining(`Look for new paused ones in account ${ACME.accountId} before`),
@@ -235,7 +235,7 @@ it("keeps the campaigns that an agent created in the wrong account", async () =>
 
 it("reports that nothing was created if no agent could start", async () => {
   const plan = await makePlan();
-  rmSync(join(place.binDir, "claude"));
+  rmSync(join(sandbox.binDir, "claude"));
   resetClaudeBinCache();
   expect(await ended((await ads.startBuild({ itemId: plan })).itemId)).toMatchObject({
     status: "failed",

@@ -5,7 +5,7 @@ import { type BrowserUse, browserJob, withBrowserLock } from "./browser-lock.js"
 
 const job = (what: string, report: (line: string) => void = () => undefined) =>
   browserJob(what, `${what} begins`, report);
-const look = (what: string): BrowserUse => ({ what, isJob: false });
+const use = (what: string): BrowserUse => ({ what, isJob: false });
 
 /** Work that continues until the test ends it. */
 function held() {
@@ -21,7 +21,7 @@ it("runs one task at a time, even if others fail", async () => {
   let most = 0;
   const ended: number[] = [];
   const runs = Array.from({ length: 40 }, (_, at) =>
-    withBrowserLock(at < 5 ? look("a list") : job("a build"), async () => {
+    withBrowserLock(at < 5 ? use("a list") : job("a build"), async () => {
       inside += 1;
       most = Math.max(most, inside);
       await wait(at % 3);
@@ -45,7 +45,7 @@ it("tells jobs what they are waiting for, and refuses quick reads instead of let
     job("a review", (line) => lines.push(line)),
     async () => "done",
   );
-  await expect(withBrowserLock(look("a list"), async () => "read")).rejects.toThrow(
+  await expect(withBrowserLock(use("a list"), async () => "read")).rejects.toThrow(
     "Google Ads is busy with the build in Acme. Try again when that is done.",
   );
   build.end();
@@ -58,19 +58,19 @@ it("tells jobs what they are waiting for, and refuses quick reads instead of let
     "Google Ads is busy with the plan for Zeta. This begins as soon as that is done.",
     "a review begins",
   ]);
-  expect(await withBrowserLock(look("a list"), async () => "read")).toBe("read");
+  expect(await withBrowserLock(use("a list"), async () => "read")).toBe("read");
 });
 
 it("starts no waiting job once the server stops", async () => {
   const build = held();
-  let hasBegun = false;
+  let hasStarted = false;
   const first = withBrowserLock(job("a build"), () => build.over);
   const second = withBrowserLock(job("a plan"), async () => {
-    hasBegun = true;
+    hasStarted = true;
   });
   stopBoundRuns();
   await expect(second).rejects.toThrow("The server stopped");
   build.end();
   await first;
-  expect(hasBegun).toBe(false);
+  expect(hasStarted).toBe(false);
 });

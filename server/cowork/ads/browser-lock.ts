@@ -46,13 +46,13 @@ export async function withBrowserLock<T>(
   const job = line.find(({ isJob }) => isJob);
   if (job && !use.isJob) throw new BrowserBusyError(job.what);
   return untilServerStops(undefined, async (stop) => {
-    const place: QueuedUse = { ...use, begin: () => undefined };
+    const queued: QueuedUse = { ...use, begin: () => undefined };
     const before = line[0];
-    line.push(place);
+    line.push(queued);
     try {
       if (before) {
         await new Promise<void>((resolve) => {
-          place.begin = resolve;
+          queued.begin = resolve;
           stop.addEventListener("abort", () => resolve(), { once: true });
           use.onWait?.(before.what);
         });
@@ -61,14 +61,14 @@ export async function withBrowserLock<T>(
       use.onTurn?.();
       return await task(stop);
     } finally {
-      leave(place);
+      leave(queued);
     }
   });
 }
 
-function leave(place: QueuedUse): void {
-  const hadTurn = line[0] === place;
-  line.splice(line.indexOf(place), 1);
+function leave(queued: QueuedUse): void {
+  const hadTurn = line[0] === queued;
+  line.splice(line.indexOf(queued), 1);
   if (!hadTurn) return;
   const [next, ...waiting] = line;
   if (!next) return;

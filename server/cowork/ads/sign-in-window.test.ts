@@ -3,7 +3,7 @@ import { createServer } from "node:http";
 import { join } from "node:path";
 import { expect, it } from "vitest";
 import { adsAnswers, installAdsBrowser } from "../../../test/bench/google-ads.js";
-import { agentLog, isAlive, openPlace, steerAgent } from "../../../test/bench/index.js";
+import { agentLog, isAlive, openSandbox, steerAgent } from "../../../test/bench/index.js";
 import { stopBoundRuns } from "../../lib/process/until-server-stops.js";
 import { listIdentities } from "./accounts/cached-lists.js";
 import { holderOfProfile } from "./browser-profile.js";
@@ -27,11 +27,11 @@ async function openSignInPage() {
 }
 
 it("opens a window that stays until an agent needs the browser, and keeps the sign-in", async () => {
-  const place = openPlace({ apply: true });
-  installAdsBrowser(place);
-  steerAgent(place.agentDir, { printAnswers: [adsAnswers.identities] });
+  const sandbox = openSandbox({ apply: true });
+  installAdsBrowser(sandbox);
+  steerAgent(sandbox.agentDir, { printAnswers: [adsAnswers.identities] });
   const google = await openSignInPage();
-  place.onClose(google.close);
+  sandbox.onClose(google.close);
 
   await openSignInWindow(`${google.url}/sign-in`);
   await expect
@@ -40,7 +40,7 @@ it("opens a window that stays until an agent needs the browser, and keeps the si
   const holder = await holderOfProfile();
   // Listing the accounts in the meantime doesn't close the window.
   expect(await listIdentities()).toMatchObject({ identities: [], signedOut: true });
-  expect([await holderOfProfile(), agentLog(place.agentDir)]).toEqual([holder, []]);
+  expect([await holderOfProfile(), agentLog(sandbox.agentDir)]).toEqual([holder, []]);
 
   expect((await listIdentities({ refresh: true })).identities).toHaveLength(2);
   expect(await holderOfProfile()).toBeNull();
@@ -56,7 +56,7 @@ it("opens a window that stays until an agent needs the browser, and keeps the si
 });
 
 it("reports that no window can be opened", async () => {
-  const place = openPlace({ apply: true, standIns: [] });
-  writeFileSync(join(place.binDir, "google-chrome"), "#!/bin/sh\nexit 1\n", { mode: 0o755 });
+  const sandbox = openSandbox({ apply: true, standIns: [] });
+  writeFileSync(join(sandbox.binDir, "google-chrome"), "#!/bin/sh\nexit 1\n", { mode: 0o755 });
   await expect(openSignInWindow("http://127.0.0.1:9")).rejects.toThrow("could not open a window");
 });

@@ -3,9 +3,9 @@ import { defaultConfig } from "../../../common/records/default-config.js";
 import {
   agentLog,
   newCloudFeature,
-  openPlace,
+  openSandbox,
   openTeamCloud,
-  type Place,
+  type Sandbox,
   steerAgent,
   type TeamCloud,
 } from "../../../test/bench/index.js";
@@ -16,7 +16,7 @@ import { getConfigPath } from "../../store/paths.js";
 import { keychainIn } from "../../store/tokens/keychain.fixture.js";
 import { initMintedTokens, setMintedToken, setOrgBrainToken } from "../../store/tokens/minted-tokens.js";
 
-let place: Place;
+let sandbox: Sandbox;
 let cloud: TeamCloud;
 
 async function open(more: Partial<ReturnType<typeof defaultConfig>> = {}) {
@@ -28,7 +28,7 @@ async function open(more: Partial<ReturnType<typeof defaultConfig>> = {}) {
 }
 
 beforeEach(async () => {
-  place = openPlace({ apply: true });
+  sandbox = openSandbox({ apply: true });
   resetClaudeBinCache();
   cloud = await openTeamCloud();
 });
@@ -91,11 +91,11 @@ describe("brand.enhanceDesignBrief", () => {
       target_audience: "Bakers",
     });
     const answer = '```json\n{"brandDescription":" Warm ","brandVision":"Bold","future":null}\n```';
-    steerAgent(place.agentDir, { printAnswers: [{ answer }] });
+    steerAgent(sandbox.agentDir, { printAnswers: [{ answer }] });
     const { brand } = await open();
     const brief = await brand.enhanceDesignBrief({ ...rough, clientSlug: "bo", competitors: ["c.example"] });
     expect(brief).toEqual({ brandDescription: "Warm", brandVision: "Bold", future: "" });
-    const asked = agentLog(place.agentDir).find(({ event }) => event === "print")?.prompt;
+    const asked = agentLog(sandbox.agentDir).find(({ event }) => event === "print")?.prompt;
     expect(asked).toContain("for a landing build.");
     expect(asked).toContain("- Domain: (none yet - new brand)\n- Brand description: A shop\n");
     expect(asked).toContain("differentiate from:\n- c.example\n\nKnown brand profile");
@@ -111,7 +111,7 @@ describe("brand.enhanceDesignBrief", () => {
     ],
     [{ stdout: "Hi" }, "Claude returned non-JSON output. First 200 chars: Hi"],
   ])("explains what was wrong with the answer %j", async (answer, message) => {
-    steerAgent(place.agentDir, { printAnswers: [answer] });
+    steerAgent(sandbox.agentDir, { printAnswers: [answer] });
     const { brand } = await open();
     await expect(brand.enhanceDesignBrief(rough)).rejects.toMatchObject({
       code: "INTERNAL_SERVER_ERROR",

@@ -27,9 +27,9 @@ export async function listClientBrands(cloud: CloudAccess): Promise<ClientBrand[
 
 /** Returns a client's brand profile. Null if nobody has entered one yet. */
 export async function getBrandProfile(cloud: CloudAccess, clientSlug: string): Promise<ClientBrand | null> {
-  const tell = reasonOr((status) => `Brand profile endpoint failed: HTTP ${status}`);
+  const explain = reasonOr((status) => `Brand profile endpoint failed: HTTP ${status}`);
   const known = await nullIfMissing(
-    askCloud(cloud, pathOf(clientSlug), clientBrandSchema.nullable(), { tell }),
+    askCloud(cloud, pathOf(clientSlug), clientBrandSchema.nullable(), { explain }),
   );
   if (known || !isClientSlug(clientSlug)) return known;
   // Older profiles may have a name that can't be part of an address, so find them in the list.

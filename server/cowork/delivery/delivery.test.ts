@@ -2,16 +2,16 @@ import { chmodSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { strFromU8, unzipSync } from "fflate";
 import { beforeEach, describe, expect, it } from "vitest";
-import { openPlace, type Place } from "../../../test/bench/index.js";
+import { openSandbox, type Sandbox } from "../../../test/bench/index.js";
 import { docxText, pdfText } from "../../lib/documents/document-text.js";
 import { buildWordDocument } from "../../lib/documents/word-document.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import { type DeliveryPorts, deliverChipResult } from "./deliver-result.js";
 import { printHtmlToPdf } from "./print-pdf.js";
 
-let place: Place;
+let sandbox: Sandbox;
 beforeEach(() => {
-  place = openPlace({ apply: true });
+  sandbox = openSandbox({ apply: true });
 });
 
 it("puts each list item on its own line in a Word file", async () => {
@@ -56,13 +56,13 @@ it("lets Hebrew and Arabic texts of a Word file run from the right", async () =>
 
 describe("a PDF", () => {
   const chrome = (script: string) => {
-    const path = join(place.binDir, "google-chrome");
+    const path = join(sandbox.binDir, "google-chrome");
     writeFileSync(path, `#!/bin/sh\n${script}\n`);
     chmodSync(path, 0o755);
   };
 
   it("is printed without running the page's scripts, and an earlier file stays if printing fails", async () => {
-    const target = join(place.home, "output/result.pdf");
+    const target = join(sandbox.home, "output/result.pdf");
     chrome('exec /usr/bin/chromium --no-sandbox "$@"');
     const html = `<!doctype html><html><body><p id=a>Still</p><script>document.body.textContent="Ran"</script>`;
     expect(await printHtmlToPdf(html, target)).toEqual({ ok: true });
@@ -71,11 +71,11 @@ describe("a PDF", () => {
     chrome("exit 1");
     expect(await printHtmlToPdf(html, target)).toEqual({ error: "The PDF couldn't be made." });
     expect(readFileSync(target)).toEqual(printed);
-    expect(readdirSync(place.tmpDir).filter((name) => name.startsWith("coworker-pdf-"))).toEqual([]);
+    expect(readdirSync(sandbox.tmpDir).filter((name) => name.startsWith("coworker-pdf-"))).toEqual([]);
   });
 
   it("needs Google Chrome", async () => {
-    const printed = await printHtmlToPdf("x", join(place.home, "a.pdf"), null);
+    const printed = await printHtmlToPdf("x", join(sandbox.home, "a.pdf"), null);
     expect(printed).toEqual({ error: "Making a PDF needs Google Chrome on this computer." });
   });
 });
@@ -102,7 +102,7 @@ describe("a delivery", () => {
     const words =
       "Angebot für Größe & Licht Guten Tag – hier sind sie: Leistung Preis Planung 1.200 € Lieferzeit Zwei Wochen " +
       "* zzgl. USt., Maße 90*200*20 cm, [1] siehe preis_liste_ 1. Januar 2027";
-    const chrome = join(place.binDir, "google-chrome");
+    const chrome = join(sandbox.binDir, "google-chrome");
     writeFileSync(chrome, '#!/bin/sh\nexec /usr/bin/chromium --no-sandbox "$@"\n', { mode: 0o755 });
     const made: { title: string; text: string }[] = [];
     const deliver = (
@@ -111,7 +111,7 @@ describe("a delivery", () => {
     ) =>
       deliverChipResult(
         {
-          ...{ choice: { format, destination }, title: "Run", workspacePath: place.home },
+          ...{ choice: { format, destination }, title: "Run", workspacePath: sandbox.home },
           read: async (path, maxBytes) => {
             expect(maxBytes).toBeGreaterThan(page.length);
             return path.endsWith(".html") ? Buffer.from(page) : missing();
@@ -130,7 +130,7 @@ describe("a delivery", () => {
     await deliver("page", "gmail-draft");
     const pdf = await deliver("pdf", "app");
     expect(pdf).toMatchObject({ kind: "pdf", name: "angebot-für-größe-licht.pdf" });
-    const printed = readFileSync(join(place.home, "output/result.pdf"));
+    const printed = readFileSync(join(sandbox.home, "output/result.pdf"));
     made.push({ title: "Angebot für Größe & Licht", text: (await pdfText(printed)).replace("[page 1]", "") });
     for (const { title, text } of made) {
       expect(title).toBe("Angebot für Größe & Licht");

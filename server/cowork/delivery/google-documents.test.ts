@@ -1,12 +1,12 @@
 import { beforeEach, expect, it } from "vitest";
-import { agentLog, openPlace, type Place, steerAgent } from "../../../test/bench/index.js";
+import { agentLog, openSandbox, type Sandbox, steerAgent } from "../../../test/bench/index.js";
 import { resetClaudeBinCache } from "../../agents/agent/agent-binary.js";
 import { documentPrompt } from "./export-prompts.js";
 import { exportToGoogleDoc, exportToGoogleSheet } from "./google-documents.js";
 
-let place: Place;
+let sandbox: Sandbox;
 beforeEach(() => {
-  place = openPlace({ apply: true });
+  sandbox = openSandbox({ apply: true });
   resetClaudeBinCache();
 });
 
@@ -18,10 +18,12 @@ it("accepts only the address of a Google Sheet, and gives the agent only one too
     ["http://docs.google.com/spreadsheets/d/1", "failed"],
   ] as const;
   for (const [sheetUrl, status] of answers) {
-    steerAgent(place.agentDir, { printAnswers: [{ match: "Google Sheet", answer: { sheetUrl, ok: true } }] });
+    steerAgent(sandbox.agentDir, {
+      printAnswers: [{ match: "Google Sheet", answer: { sheetUrl, ok: true } }],
+    });
     expect(await exportToGoogleSheet({ title: "Plan", csv: "a,b" })).toMatchObject({ status });
   }
-  const start = agentLog(place.agentDir).find(({ event }) => event === "start");
+  const start = agentLog(sandbox.agentDir).find(({ event }) => event === "start");
   expect(start?.args).toEqual([
     ...["--print", "--output-format", "json", "--no-session-persistence", "--tools", ""],
     ...["--allowedTools", "mcp__claude_ai_Google_Drive__create_file", "--disable-slash-commands"],
@@ -32,7 +34,7 @@ it("accepts only the address of a Google Sheet, and gives the agent only one too
 });
 
 it("reports why Claude created no file", async () => {
-  steerAgent(place.agentDir, { printAnswers: [{ fail: "You've hit your limit" }] });
+  steerAgent(sandbox.agentDir, { printAnswers: [{ fail: "You've hit your limit" }] });
   const reason = "You've hit your limit";
   expect(await exportToGoogleSheet({ title: "Plan", csv: "a,b" })).toEqual({ status: "failed", reason });
   const made = await exportToGoogleDoc({ title: "Plan", body: "Text" });

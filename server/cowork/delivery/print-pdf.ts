@@ -37,8 +37,8 @@ export async function printHtmlToPdf(
     ];
     if (!(await runChrome(chrome, args, { timeoutMs: PDF_TIMEOUT_MS }))) return failed;
     const bytes = await readFile(printed);
-    const place = dirname(target);
-    await workspaceFolder(dirname(place), basename(place));
+    const parent = dirname(target);
+    await workspaceFolder(dirname(parent), basename(parent));
     await replaceFile(target, bytes, { mode: 0o644 });
     return { ok: true };
   } catch (error) {

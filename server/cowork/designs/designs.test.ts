@@ -2,7 +2,7 @@ import { mkdir, readFile, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { beforeEach, expect, it, vi } from "vitest";
 import { defaultConfig } from "../../../common/records/default-config.js";
-import { openPlace, SHIPPED_SKILLS } from "../../../test/bench/index.js";
+import { openSandbox, SHIPPED_SKILLS } from "../../../test/bench/index.js";
 import { createAppCaller } from "../../api/app-router.js";
 import type { OpenedContext } from "../../boot/create-server-context.js";
 import { createServerContext } from "../../boot/create-server-context.js";
@@ -16,7 +16,7 @@ let ctx: OpenedContext;
 let worktreeDir: string;
 let coworker: ReturnType<typeof createAppCaller>["coworker"];
 beforeEach(() => {
-  ({ worktreeDir } = openPlace({ apply: true }));
+  ({ worktreeDir } = openSandbox({ apply: true }));
   ctx = createServerContext(defaultConfig());
   coworker = createAppCaller(ctx).coworker;
   vi.spyOn(console, "error").mockImplementation(() => undefined);
@@ -68,14 +68,14 @@ it("marks designs as failed that a killed server was starting, and no others", a
   const lost = await items.create({ type: "dna", title: "Bakery", input: {} });
   const update = await items.create({ type: "site-update", title: "Update Acme", input: {} });
   const deploy = await items.create({ type: "wpdeploy", title: "Deploy Acme", input: {} });
-  const begun = await items.create({ type: "dna", title: "Bar", input: {}, status: "handed-off" });
+  const startedItem = await items.create({ type: "dna", title: "Bar", input: {}, status: "handed-off" });
   await repairItems(ctx, new Date(Date.now() + 1_000));
   expect(await items.get(lost.id)).toMatchObject({
     status: "failed",
     error: "Plenara was restarted while this design was being started. Start it again.",
   });
   for (const { id } of [update, deploy]) expect(await items.get(id)).toMatchObject({ status: "failed" });
-  expect(await items.get(begun.id)).toMatchObject({ status: "handed-off" });
+  expect(await items.get(startedItem.id)).toMatchObject({ status: "handed-off" });
 });
 
 it("links an update to the card that a killed server created for it", async () => {

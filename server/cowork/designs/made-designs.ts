@@ -33,10 +33,10 @@ export async function bringDesignBack(
   { slug, cardId }: { slug: string; cardId: string },
 ): Promise<{ isBack: boolean }> {
   const project = await ctx.registry.get(slug);
-  const place = project && (await getSessionContext(ctx, slug, project, cardId));
-  const card = await place?.board.getCard(cardId);
-  if (!place || !card) throw new RpcError("NOT_FOUND", `Card "${cardId}" not found`);
-  return { isBack: (await recreateWorktree(ctx, { ...place, card })) !== null };
+  const session = project && (await getSessionContext(ctx, slug, project, cardId));
+  const card = await session?.board.getCard(cardId);
+  if (!session || !card) throw new RpcError("NOT_FOUND", `Card "${cardId}" not found`);
+  return { isBack: (await recreateWorktree(ctx, { ...session, card })) !== null };
 }
 
 interface FeedbackCard {

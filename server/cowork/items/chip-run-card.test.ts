@@ -3,13 +3,13 @@ import { writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, it } from "vitest";
 import { defaultConfig } from "../../../common/records/default-config.js";
-import { openPlace } from "../../../test/bench/index.js";
+import { openSandbox } from "../../../test/bench/index.js";
 import { createServerContext } from "../../boot/create-server-context.js";
 import { ensureDir } from "../../store/json-file.js";
 import { startChipRunCard } from "./chip-run-card.js";
 
 it("leaves nothing behind if the board can't store a chip's tools, or if the project can't be created", async () => {
-  const { dataDir } = openPlace({ apply: true });
+  const { dataDir } = openSandbox({ apply: true });
   const ctx = createServerContext(defaultConfig());
   const getBoard = ctx.getBoardManager;
   ctx.getBoardManager = async (slug) => {

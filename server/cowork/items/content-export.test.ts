@@ -2,7 +2,7 @@ import { strFromU8, unzipSync } from "fflate";
 import { beforeEach, expect, it } from "vitest";
 import { NEUTRAL_BRAND } from "../../../common/org-brand.js";
 import { defaultConfig } from "../../../common/records/default-config.js";
-import { openPlace } from "../../../test/bench/index.js";
+import { openSandbox } from "../../../test/bench/index.js";
 import { createServerContext } from "../../boot/create-server-context.js";
 import { docxText } from "../../lib/documents/document-text.js";
 import { clearCurrentBrand, setCurrentBrand } from "../../store/brand/current-brand.js";
@@ -10,7 +10,7 @@ import { exportContent, pastResultDocx } from "./content-export.js";
 
 let ctx: ReturnType<typeof createServerContext>;
 beforeEach(() => {
-  openPlace({ apply: true });
+  openSandbox({ apply: true });
   clearCurrentBrand();
   ctx = createServerContext(defaultConfig());
 });

@@ -2,13 +2,13 @@ import { mkdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, it } from "vitest";
 import { defaultConfig } from "../../../common/records/default-config.js";
-import { git, openPlace } from "../../../test/bench/index.js";
+import { git, openSandbox } from "../../../test/bench/index.js";
 import { createServerContext } from "../../boot/create-server-context.js";
 import { listChangedFiles } from "../transcript/changed-files.js";
 import { ensureCoworkProject } from "./cowork-project.js";
 
 it("starts each run from an empty state, even after an agent has committed a client's work to the base", async () => {
-  const { dataDir } = openPlace({ apply: true });
+  const { dataDir } = openSandbox({ apply: true });
   const { registry } = createServerContext(defaultConfig());
   const repo = join(dataDir, "cowork-repo");
   // A server that is killed during its first commit leaves these files.
@@ -25,7 +25,7 @@ it("starts each run from an empty state, even after an agent has committed a cli
 });
 
 it("lists results that the user's own git settings ignore", async () => {
-  const { dataDir, home } = openPlace({ apply: true });
+  const { dataDir, home } = openSandbox({ apply: true });
   await writeFile(join(home, "ignored"), "*.csv\n");
   await git(home, "config", "--global", "core.excludesFile", join(home, "ignored"));
   await ensureCoworkProject(createServerContext(defaultConfig()).registry);

@@ -46,7 +46,7 @@ export async function createDevRequest(
   if (!slug) throw new RpcError("INTERNAL_SERVER_ERROR", "Could not resolve project slug.");
 
   const cardId = await makeOnce(cloud, {
-    wish: ["dev request", slug, request],
+    dedupeKey: ["dev request", slug, request],
     make: () => submit(cloud, slug, request),
     find: async (since) => {
       const cards = await (await ctx.getBoardManager(slug)).getCards();
@@ -74,8 +74,8 @@ export async function createDevRequest(
 async function submit(cloud: CloudAccess, targetProjectSlug: string, request: DevRequest): Promise<string> {
   const { title, description, neededBy, requesterName } = request;
   const json = { targetProjectSlug, title, description, neededBy, requesterName };
-  const tell = reasonOr((status) => `Dev request submit failed: ${status}`);
-  const { cardId } = await askCloud(cloud, PATH, anObject(), { method: "POST", json, tell });
+  const explain = reasonOr((status) => `Dev request submit failed: ${status}`);
+  const { cardId } = await askCloud(cloud, PATH, anObject(), { method: "POST", json, explain });
   if (typeof cardId === "string") return cardId;
   throw new Error("The team cloud took the dev request, but did not say which card it made.");
 }
@@ -169,8 +169,8 @@ export async function requestStatus(
 ): Promise<Record<string, string>> {
   const cloud = ctx.getCloudConfig();
   if (!cloud) return {};
-  const tell = reasonOr((status) => `Dev request list failed: ${status}`);
-  const answer = await askCloud(cloud, PATH, anObject(), { tell });
+  const explain = reasonOr((status) => `Dev request list failed: ${status}`);
+  const answer = await askCloud(cloud, PATH, anObject(), { explain });
   const requests = Array.isArray(answer.requests) ? answer.requests : [];
   const asked = new Set(cardIds);
   return Object.fromEntries(

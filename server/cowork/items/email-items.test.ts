@@ -12,7 +12,7 @@ beforeEach(async () => {
   box = await openMailbox();
   app = box.app.coworker;
 });
-const answer = (draft: unknown) => steerAgent(box.place.agentDir, { printAnswers: [{ answer: draft }] });
+const answer = (draft: unknown) => steerAgent(box.sandbox.agentDir, { printAnswers: [{ answer: draft }] });
 const draft = {
   to: "x@x.example",
   subject: "Offer",
@@ -149,7 +149,7 @@ it("tells the agent what the team knows about the chosen projects", async () => 
   expect([await suggest("Ann"), await suggest("ann@localhost")]).toEqual([{ slugs: [] }, { slugs: [] }]);
   answer(draft);
   await app.runEmail({ mode: "compose", instruction: "Hi", knowledgeProjectSlugs: [id] });
-  const asked = agentLog(box.place.agentDir).find(({ event }) => event === "print");
+  const asked = agentLog(box.sandbox.agentDir).find(({ event }) => event === "print");
   expect(asked?.prompt).toContain("New checkout");
 });
 

@@ -2,7 +2,7 @@ import { mkdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { beforeEach, expect, it, vi } from "vitest";
 import { defaultConfig } from "../../../common/records/default-config.js";
-import { openPlace, openTeamCloud } from "../../../test/bench/index.js";
+import { openSandbox, openTeamCloud } from "../../../test/bench/index.js";
 import { createAppCaller } from "../../api/app-router.js";
 import type { OpenedContext } from "../../boot/create-server-context.js";
 import { createServerContext } from "../../boot/create-server-context.js";
@@ -15,7 +15,7 @@ import { startTrackedRun } from "./tracked-run.js";
 let ctx: OpenedContext;
 let app: ReturnType<typeof createAppCaller>["coworker"];
 beforeEach(() => {
-  openPlace({ apply: true });
+  openSandbox({ apply: true });
   ctx = createServerContext(defaultConfig());
   app = createAppCaller(ctx).coworker;
 });

@@ -8,9 +8,9 @@ import {
   type FennickService,
   openClientSite,
   openFennick,
-  openPlace,
+  openSandbox,
   openTeamCloud,
-  type Place,
+  type Sandbox,
   steerAgent,
   type TeamCloud,
 } from "../../../test/bench/index.js";
@@ -31,14 +31,14 @@ const choices: PresentationChoices = { mood: "editorial", format: "both", dynami
 const NOT_SET_UP = "Your organization hasn't set this up yet.";
 const NOT_READY = "No ready marketing plan for that item.";
 
-let place: Place;
+let sandbox: Sandbox;
 let cloud: TeamCloud;
 let fennick: FennickService;
 let ctx: ServerContext;
 let coworker: ReturnType<typeof createAppCaller>["coworker"];
 
 beforeEach(async () => {
-  place = openPlace({ apply: true });
+  sandbox = openSandbox({ apply: true });
   resetClaudeBinCache();
   clearCurrentBrand();
   cloud = await openTeamCloud();
@@ -332,7 +332,7 @@ describe("a proposal", () => {
       strategyNarrative: 4,
       packages: [],
     };
-    steerAgent(place.agentDir, {
+    steerAgent(sandbox.agentDir, {
       printAnswers: [{ answer: `\`\`\`json\n${JSON.stringify(answer)}\n\`\`\`` }],
     });
     const { proposal } = await coworker.professionalizeProposal({ itemId });
@@ -365,7 +365,7 @@ describe("a proposal", () => {
     };
     const { itemId } = await coworker.saveProposalDraft({ content: texts });
     const answer = { overviewNarrative: "Bring a friend.", marketNarrative: "Nobody else does this." };
-    steerAgent(place.agentDir, { printAnswers: [{ answer }] });
+    steerAgent(sandbox.agentDir, { printAnswers: [{ answer }] });
     await coworker.professionalizeProposal({ itemId });
     await coworker.saveProposalDraft({
       itemId,
@@ -386,7 +386,7 @@ describe("a proposal", () => {
   /** Creates a polished proposal, because only that has a page. */
   async function addProposal(client: string) {
     const { itemId } = await coworker.saveProposalDraft({ content: { ...SAMPLE_PROPOSAL, client } });
-    steerAgent(place.agentDir, { printAnswers: [{ answer: {} }] });
+    steerAgent(sandbox.agentDir, { printAnswers: [{ answer: {} }] });
     await coworker.professionalizeProposal({ itemId });
     const build = async () => (await coworker.buildPortal({ itemId, choices })).html;
     return {
@@ -442,7 +442,7 @@ describe("a proposal", () => {
     const choice = { formerClient: "Acme", hasNewAddress: true };
     await write(texts);
     await expect(publish(choice)).rejects.toThrow("polished for another client");
-    steerAgent(place.agentDir, { printAnswers: [{ answer: { overviewNarrative: "Two lunches." } }] });
+    steerAgent(sandbox.agentDir, { printAnswers: [{ answer: { overviewNarrative: "Two lunches." } }] });
     await coworker.professionalizeProposal({ itemId });
     await publish(choice);
     // The client sees the former wording of their own proposal until it is polished again.
@@ -482,14 +482,14 @@ describe("a proposal", () => {
     await publish();
     expect(await isBehind()).toBe(false);
     const answer = { overviewNarrative: "Bring a friend." };
-    steerAgent(place.agentDir, { printAnswers: [{ answer }] });
+    steerAgent(sandbox.agentDir, { printAnswers: [{ answer }] });
     await coworker.professionalizeProposal({ itemId });
     expect(await isBehind()).toBe(true);
   });
 
   it("stays unchanged if the agent fails", async () => {
     const { itemId } = await coworker.saveProposalDraft({ content: SAMPLE_PROPOSAL });
-    steerAgent(place.agentDir, { printAnswers: [{ answer: "Here you are!" }] });
+    steerAgent(sandbox.agentDir, { printAnswers: [{ answer: "Here you are!" }] });
     await expect(coworker.professionalizeProposal({ itemId })).rejects.toThrow("is not valid JSON");
     expect(Object.keys(await outputOf(itemId))).toEqual(["proposalDraft"]);
     await expect(coworker.professionalizeProposal({ itemId: await addPlan() })).rejects.toThrow(

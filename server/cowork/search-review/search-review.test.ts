@@ -2,29 +2,29 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 
 import { join } from "node:path";
 import { beforeEach, expect, it } from "vitest";
 import { defaultConfig } from "../../../common/records/default-config.js";
-import { agentLog, openPlace, type Place, steerAgent } from "../../../test/bench/index.js";
+import { agentLog, openSandbox, type Sandbox, steerAgent } from "../../../test/bench/index.js";
 import { resetClaudeBinCache } from "../../agents/agent/agent-binary.js";
 import { createServerContext } from "../../boot/create-server-context.js";
 import { repairItems } from "../items/repairs.js";
 import { runGscReview } from "./run-review.js";
 import { reviewSlug, runSearchConsoleReview } from "./search-review.js";
 
-let place: Place;
+let sandbox: Sandbox;
 beforeEach(() => {
-  place = openPlace({ apply: true });
+  sandbox = openSandbox({ apply: true });
   resetClaudeBinCache();
 });
 
-const starts = () => agentLog(place.agentDir).filter(({ event }) => event === "start");
+const starts = () => agentLog(sandbox.agentDir).filter(({ event }) => event === "start");
 const answers = (hasTools: boolean) => [
   { match: "listing the available sites", answer: { available: hasTools } },
   { match: "", answer: { body: "# All is well" } },
 ];
 
 it("reviews the user's exports, and lets the agent read nothing else", async () => {
-  const exportsDir = join(place.home, "exports");
+  const exportsDir = join(sandbox.home, "exports");
   mkdirSync(exportsDir);
-  steerAgent(place.agentDir, { printAnswers: answers(false) });
+  steerAgent(sandbox.agentDir, { printAnswers: answers(false) });
   const input = { url: "https://www.Shop.example/de", exportsDir: "~/exports" };
   expect(await runSearchConsoleReview(input)).toBeNull();
   writeFileSync(join(exportsDir, "Queries.csv"), "Top queries,Clicks\nlamp,3");
@@ -37,7 +37,7 @@ it("reviews the user's exports, and lets the agent read nothing else", async () 
   expect(args).toContain('"--restricted"');
   expect(args).toContain('"--tools","Read,Glob,Grep,WebFetch,WebSearch"');
   expect(args).not.toContain(exportsDir);
-  expect(readdirSync(join(place.dataDir, "chip-runs"))).toEqual([]);
+  expect(readdirSync(join(sandbox.dataDir, "chip-runs"))).toEqual([]);
 });
 
 it("passes the export from the form to the review, and keeps it for another try", async () => {
@@ -62,7 +62,7 @@ it("passes the export from the form to the review, and keeps it for another try"
 });
 
 it("reads Search Console directly if the account has the tools for it", async () => {
-  steerAgent(place.agentDir, { printAnswers: answers(true) });
+  steerAgent(sandbox.agentDir, { printAnswers: answers(true) });
   expect(await runSearchConsoleReview({ url: "shop.example" })).toMatchObject({ source: "mcp" });
   const args = JSON.stringify(starts().at(-1));
   expect(args).toContain('"--tools","WebFetch,WebSearch","--allowedTools"');

@@ -1,7 +1,7 @@
 import { beforeEach, expect, it } from "vitest";
 import { parseCsv } from "../../../common/csv.js";
 import { defaultConfig } from "../../../common/records/default-config.js";
-import { openClientSite, openPlace } from "../../../test/bench/index.js";
+import { openClientSite, openSandbox } from "../../../test/bench/index.js";
 import { clearJobs } from "../../agents/background-jobs.js";
 import { createAppCaller } from "../../api/app-router.js";
 import type { ServerContext } from "../../api/context.js";
@@ -10,7 +10,7 @@ import { createServerContext } from "../../boot/create-server-context.js";
 let ctx: ServerContext;
 let app: ReturnType<typeof createAppCaller>;
 beforeEach(async () => {
-  openPlace({ apply: true });
+  openSandbox({ apply: true });
   ctx = createServerContext(defaultConfig());
   app = createAppCaller(ctx);
   await ctx.registry.add("", "Shop");

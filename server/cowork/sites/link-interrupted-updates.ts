@@ -18,7 +18,7 @@ export async function linkInterruptedUpdates(
     if (item.kind !== "site-update" || status !== "working" || links?.boardCardId) continue;
     const { siteId, instructions } = item.input;
     if (!isOfEarlierServer(updatedAt, serverStart) || !siteId || !instructions) continue;
-    const request = { siteId, title, instructions, begun: new Date(createdAt), killed: serverStart };
+    const request = { siteId, title, instructions, startedAt: new Date(createdAt), killed: serverStart };
     const found = await ctx.clientSites.takeUpCutOff(request).catch((error: unknown) => {
       logFailure("cowork", `the card of ${id} could not be looked for`, error);
       return null;

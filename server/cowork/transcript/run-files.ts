@@ -26,9 +26,9 @@ export async function readRunFile(
   destination?: string,
 ): Promise<Buffer> {
   const full = guardWorkspacePath(workspace, resolve(workspace, path));
-  const place = destination ? `saved to ${destination}` : "delivered";
+  const outcome = destination ? `saved to ${destination}` : "delivered";
   const refuse = (code: RpcErrorCode, sentence: string) => new RpcError(code, sentence);
-  const linked = refuse("FORBIDDEN", `Links can't be ${place}.`);
+  const linked = refuse("FORBIDDEN", `Links can't be ${outcome}.`);
   const refusals: Record<PinnedFileProblem, RpcError> = {
     link: linked,
     "named-twice": linked,

@@ -44,10 +44,10 @@ export async function findStartCommits(
   const work = await cardWorkOf(project, card, workspace);
   const folders = card?.repos?.length ? card.repos.map((repo) => join(workspace, repo)) : [workspace];
   // An agent in the project's own folder has no base, because anybody may have committed there.
-  const places =
+  const repositories =
     work?.repositories ?? folders.map((worktree) => ({ worktree, repoPath: null, baseRef: null }));
   return Promise.all(
-    places.map(async ({ worktree, repoPath, baseRef }) => {
+    repositories.map(async ({ worktree, repoPath, baseRef }) => {
       const [base] = (repoPath && (await findBase(repoPath, baseRef))?.refs) || [];
       return { worktree, commit: (base && (await forkOf(worktree, base, "HEAD"))) || "HEAD" };
     }),

@@ -2,7 +2,7 @@ import { writeFile } from "node:fs/promises";
 import { beforeEach, expect, it } from "vitest";
 import { defaultConfig } from "../../../common/records/default-config.js";
 import type { SessionRecord } from "../../../common/records/session.js";
-import { makeRepo, openPlace } from "../../../test/bench/index.js";
+import { makeRepo, openSandbox } from "../../../test/bench/index.js";
 import { withCardLock } from "../../agents/session/card-lock.js";
 import type { ServerContext } from "../../api/context.js";
 import { createServerContext } from "../../boot/create-server-context.js";
@@ -14,9 +14,9 @@ const CARD = "abc12";
 let ctx: ServerContext;
 let slug: string;
 beforeEach(async () => {
-  const place = openPlace({ apply: true });
+  const sandbox = openSandbox({ apply: true });
   ctx = createServerContext(defaultConfig());
-  const id = await ctx.registry.add(await makeRepo({ place }), "Site").then((project) => project.id);
+  const id = await ctx.registry.add(await makeRepo({ sandbox }), "Site").then((project) => project.id);
   slug = (await ctx.registry.resolveSlug(id)) ?? "";
 });
 

@@ -1,7 +1,7 @@
 import { appendFileSync, linkSync, mkdirSync, mkdtempSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { describe, expect, it } from "vitest";
-import { filePlace, makeRepo, openPlace } from "../../../test/bench/index.js";
+import { fileSandbox, makeRepo, openSandbox } from "../../../test/bench/index.js";
 import { type ConversationEntry, parseEntries } from "../../agents/conversation/entry.js";
 import { listChangedFiles } from "./changed-files.js";
 import { readChipStatus } from "./chip-status.js";
@@ -14,7 +14,7 @@ const line = (content: unknown, role = "user", more = {}) =>
 
 describe("a conversation", () => {
   it("has the same turns if it is read in pieces, even after a crash left broken characters", async () => {
-    const file = join(filePlace().tmpDir, "talk.jsonl");
+    const file = join(fileSandbox().tmpDir, "talk.jsonl");
     const parts = Array.from({ length: 60 }, (_, n) =>
       Buffer.concat([
         Buffer.from(`${line(`Grüße ${n}`, "user", { uuid: `u${n}` })}\n`),
@@ -42,13 +42,13 @@ describe("a conversation", () => {
   });
 
   it("is empty if its file is gone, and fails if the file can't be read", async () => {
-    const folder = filePlace().tmpDir;
+    const folder = fileSandbox().tmpDir;
     expect(await readTranscriptTail(join(folder, "gone.jsonl"), 5)).toMatchObject({ offset: 5, entries: [] });
     await expect(readTranscriptTail(folder, 0)).rejects.toThrow("EISDIR");
   });
 
   it("is returned in parts of 1 MiB, but a longer line stays complete", async () => {
-    const file = join(filePlace().tmpDir, "long.jsonl");
+    const file = join(fileSandbox().tmpDir, "long.jsonl");
     const long = "a".repeat(3_000_000);
     writeFileSync(file, `${line(long)}\n${`${line("b".repeat(50))}\n`.repeat(20_000)}`);
     const first = await readTranscriptTail(file, 0);
@@ -83,8 +83,8 @@ describe("a conversation", () => {
 
 describe("the files of a run", () => {
   it("are those that changed since a commit, without packages and hidden folders", async () => {
-    const place = openPlace({ apply: true });
-    const repo = await makeRepo({ place, files: { "old.md": "x", "gone.md": "x" } });
+    const sandbox = openSandbox({ apply: true });
+    const repo = await makeRepo({ sandbox, files: { "old.md": "x", "gone.md": "x" } });
     for (const folder of ["node_modules/a", ".hidden", "output"]) {
       mkdirSync(join(repo, folder), { recursive: true });
       writeFileSync(join(repo, folder, "new.html"), "x");
@@ -95,12 +95,12 @@ describe("the files of a run", () => {
       { name: "old.md", path: join(repo, "old.md") },
       { name: "new.html", path: join(repo, "output/new.html") },
     ]);
-    const plain = mkdtempSync(join(filePlace().tmpDir, "plain-"));
+    const plain = mkdtempSync(join(fileSandbox().tmpDir, "plain-"));
     expect(await listChangedFiles(plain)).toEqual([]);
   });
 
   it("are only read inside the workspace, and never through links", async () => {
-    const root = filePlace().tmpDir;
+    const root = fileSandbox().tmpDir;
     const workspace = join(root, "ws");
     mkdirSync(join(workspace, "folder"), { recursive: true });
     writeFileSync(join(root, "secret"), "x");
@@ -121,7 +121,7 @@ describe("the files of a run", () => {
   });
 
   it("come with a checklist, without its incomplete last line", async () => {
-    const folder = filePlace().tmpDir;
+    const folder = fileSandbox().tmpDir;
     const text = `* [x] no\n-[x] no\n  - [X] A \n- [~] B\n- [ ] ${"c".repeat(70_000)}`;
     writeFileSync(join(folder, ".chip-status.md"), text);
     expect(await readChipStatus(folder)).toEqual([

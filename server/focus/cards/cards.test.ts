@@ -2,7 +2,7 @@ import { existsSync, mkdirSync, rmSync, writeFileSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
 import { beforeEach, describe, expect, it, vi } from "vitest";
 import { defaultConfig } from "../../../common/records/default-config.js";
-import { git, makeRepo, openPlace, type Place } from "../../../test/bench/index.js";
+import { git, makeRepo, openSandbox, type Sandbox } from "../../../test/bench/index.js";
 import { withCardLock } from "../../agents/session/card-lock.js";
 import { createAppCaller } from "../../api/app-router.js";
 import type { OpenedContext } from "../../boot/create-server-context.js";
@@ -10,18 +10,18 @@ import { createServerContext } from "../../boot/create-server-context.js";
 import { getHistory } from "../../store/projects/task-history.js";
 import { trackedCardOps } from "./tracked-card-ops.js";
 
-let place: Place;
+let sandbox: Sandbox;
 let repo: string;
 let ctx: OpenedContext;
 let app: ReturnType<typeof createAppCaller>;
 let sessionId: string;
 
 beforeEach(() => {
-  place = openPlace({ apply: true });
+  sandbox = openSandbox({ apply: true });
 });
 
 async function open(options: Parameters<typeof makeRepo>[0] = {}) {
-  repo = await makeRepo({ place, ...options });
+  repo = await makeRepo({ sandbox, ...options });
   openServer();
   sessionId = await newSession("Research");
 }
@@ -88,7 +88,7 @@ describe("a session's own worktree", () => {
     mkdirSync(join(dirname(path), "second"));
     writeFileSync(join(dirname(path), "second", "theirs"), "");
     await expect(create("second")).rejects.toThrow(/second is no worktree, but has files in it\. Move them/);
-    await (await ctx.getFocusStore()).updateSetup(sessionId, { workingProjectDir: place.home });
+    await (await ctx.getFocusStore()).updateSetup(sessionId, { workingProjectDir: sandbox.home });
     await expect(create("x")).rejects.toThrow("This folder is not a Git repository.");
   });
 
@@ -101,7 +101,7 @@ describe("a session's own worktree", () => {
     expect(await app.focus.lostWorktree({ sessionId })).toMatchObject({ branch, state: "free" });
 
     const shop = repo;
-    repo = await makeRepo({ place });
+    repo = await makeRepo({ sandbox });
     const blog = await newSession("Blog");
     const takeName = () => app.focus.createWorktree({ sessionId: blog, name: "Fix", base: "main" });
     const taken = "Another project has a worktree called fix. Choose another name.";

@@ -26,7 +26,7 @@ import type { TrackedCardOps } from "../manager/tracked-cards.js";
  * If the team cloud takes longer than this to answer, the session starts without knowing whether a colleague works on
  * its card.
  */
-const LOOK_LIMIT_MS = 3_000;
+const CHECK_LIMIT_MS = 3_000;
 
 async function openCard(
   ctx: FocusContext,
@@ -56,7 +56,7 @@ export async function assertCardIsFree(ctx: FocusContext, sessionId: string): Pr
     if (error instanceof Refusal) return error;
     logFailure("focus", `nobody could say whether somebody works on ${link.cardId}`, error);
   });
-  const refusal = await Promise.race([looked, wait(LOOK_LIMIT_MS, { unref: true })]);
+  const refusal = await Promise.race([looked, wait(CHECK_LIMIT_MS, { unref: true })]);
   if (refusal instanceof Refusal) throw refusal;
 }
 

@@ -8,8 +8,8 @@ import {
   agentLog,
   type LocalModel,
   openLocalModel,
-  openPlace,
-  type Place,
+  openSandbox,
+  type Sandbox,
   steerAgent,
 } from "../../../test/bench/index.js";
 import { findTranscriptById } from "../../agents/conversation/find-conversation.js";
@@ -20,17 +20,17 @@ import { FocusSessionStore } from "../store/focus-session-store.js";
 import { type Chats, createChats } from "./chats.js";
 import { localChatCompletion, probeLocalLlm } from "./local-model.js";
 
-let place: Place;
+let sandbox: Sandbox;
 let store: FocusSessionStore;
 let chats: Chats;
 beforeEach(() => {
-  place = openPlace({ apply: true });
+  sandbox = openSandbox({ apply: true });
   store = new FocusSessionStore();
   chats = createChats(store);
 });
 
 async function openChat(model: string, fields: Partial<FocusSession> = {}) {
-  const folder = join(place.root, "work");
+  const folder = join(sandbox.root, "work");
   mkdirSync(folder, { recursive: true });
   const { id } = await store.createFrom("", { workingProjectDir: folder, ...fields });
   const childId = (await store.addChild(id, model)).children[0]?.id ?? "";
@@ -42,12 +42,12 @@ async function openChat(model: string, fields: Partial<FocusSession> = {}) {
   };
 }
 
-const starts = () => agentLog(place.agentDir).filter(({ event }) => event === "start");
+const starts = () => agentLog(sandbox.agentDir).filter(({ event }) => event === "start");
 const messagesTo = ({ requests }: LocalModel) => requests.map(({ body }) => Object(body).messages);
 
 describe("a side chat with an agent", () => {
   it("continues its own conversation, one question at a time", async () => {
-    steerAgent(place.agentDir, { printAnswers: [{ match: "first", answer: "One.", delayMs: 300 }] });
+    steerAgent(sandbox.agentDir, { printAnswers: [{ match: "first", answer: "One.", delayMs: 300 }] });
     const chat = await openChat(" haiku ");
     const [first, second] = [chat.ask("the first"), chat.ask("the second")];
     const shown = () => chats.childHistory(chat.id, chat.childId);
@@ -78,13 +78,13 @@ describe("a side chat with an agent", () => {
     [
       "goes on in another folder",
       async (id) => {
-        const workingProjectDir = join(place.root, "my_shop 2");
+        const workingProjectDir = join(sandbox.root, "my_shop 2");
         mkdirSync(workingProjectDir);
         await store.updateSetup(id, { workingProjectDir });
       },
       true,
     ],
-    ["goes on under a new id", () => steerAgent(place.agentDir, { newIdAtResume: true }), true],
+    ["goes on under a new id", () => steerAgent(sandbox.agentDir, { newIdAtResume: true }), true],
     [
       "begins anew when its conversation was deleted, and is told what was said in it",
       async (_, claudeSessionId) => rmSync((await findTranscriptById(claudeSessionId)) ?? ""),
@@ -116,7 +116,7 @@ describe("a side chat with an agent", () => {
   it("ignores the hooks of a folder that the user hasn't allowed", async () => {
     const chat = await openChat("haiku");
     const hook = { hooks: [{ type: "command", command: "touch x" }] };
-    const settings = join(place.root, "work", ".claude", "settings.json");
+    const settings = join(sandbox.root, "work", ".claude", "settings.json");
     await writeJsonFile(settings, { hooks: { SessionStart: [hook] } });
     await chat.ask("Hello");
     expect(starts()[0]?.args).toEqual(expect.arrayContaining(["--strict-mcp-config", "user"]));
@@ -124,11 +124,11 @@ describe("a side chat with an agent", () => {
 
   it("keeps errors and stopped questions in its history", async () => {
     const answers = [{ match: "fail", fail: "No credit", stderr: "x" }, { delayMs: 60_000 }];
-    steerAgent(place.agentDir, { printAnswers: answers });
+    steerAgent(sandbox.agentDir, { printAnswers: answers });
     const chat = await openChat("haiku");
     expect(await chat.ask("fail")).toEqual({ text: "", error: "No credit" });
     const slow = chat.ask("slow");
-    await agentEvent(place.agentDir, "print", ({ prompt }) => prompt === "slow");
+    await agentEvent(sandbox.agentDir, "print", ({ prompt }) => prompt === "slow");
     chats.abortChild(chat.childId);
     expect(await slow).toEqual({ text: "", error: "[aborted]" });
     expect(await chat.history()).toMatchObject([

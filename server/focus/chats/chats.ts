@@ -102,10 +102,10 @@ export function createChats(store: FocusSessionStore): Chats {
     // user still sees.
     const hasEarlier = await moveConversation(earlier, cwd);
     const lost = earlier && !hasEarlier ? await store.readChildHistory(session.id, child.id) : [];
-    const told = prependExchanges(lost, prompt);
-    if (told !== prompt) await noteTypedTexts([told], { fresh: prompt });
+    const fullPrompt = prependExchanges(lost, prompt);
+    if (fullPrompt !== prompt) await noteTypedTexts([fullPrompt], { fresh: prompt });
     const result = await runChildTurn({
-      prompt: told,
+      prompt: fullPrompt,
       cwd,
       model: child.model,
       resumeSessionId: hasEarlier ? earlier : undefined,

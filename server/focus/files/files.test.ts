@@ -10,7 +10,7 @@ import {
 import { join } from "node:path";
 import { beforeEach, describe, expect, it } from "vitest";
 import { defaultConfig } from "../../../common/records/default-config.js";
-import { makeRepo, openPlace, type Place } from "../../../test/bench/index.js";
+import { makeRepo, openSandbox, type Sandbox } from "../../../test/bench/index.js";
 import { createAppCaller } from "../../api/app-router.js";
 import type { ServerContext } from "../../api/context.js";
 import { createServerContext } from "../../boot/create-server-context.js";
@@ -19,15 +19,15 @@ import { FocusLockedError } from "../errors.js";
 import { contentHash } from "./read-file.js";
 import { resolveInWorkspace } from "./workspace-path.js";
 
-let place: Place;
+let sandbox: Sandbox;
 let folder: string;
 let sessionId: string;
 let ctx: ServerContext;
 let files: ReturnType<typeof createAppCaller>["focus"]["files"];
 
 beforeEach(async () => {
-  place = openPlace({ apply: true });
-  folder = join(place.root, "work");
+  sandbox = openSandbox({ apply: true });
+  folder = join(sandbox.root, "work");
   mkdirSync(folder);
   ctx = createServerContext(defaultConfig());
   files = createAppCaller(ctx).focus.files;
@@ -167,7 +167,7 @@ describe("saving", () => {
 describe("listing", () => {
   it("shows folders first, with the git status of each entry", async () => {
     folder = await makeRepo({
-      place,
+      sandbox,
       files: { "src/a/b.php": "1", "Übersicht.md": "1", "z.md": "1", ".gitignore": "*.log\n" },
     });
     await (await ctx.getFocusStore()).updateSetup(sessionId, { workingProjectDir: folder });
@@ -264,7 +264,7 @@ describe("formatting on save", () => {
 
   it("never runs a formatter that is committed to the repository", async () => {
     const script = { "node_modules/.bin/prettier": "#!/bin/sh\ntouch ran\n", ".prettierrc": "" };
-    folder = await makeRepo({ place, files: script });
+    folder = await makeRepo({ sandbox, files: script });
     chmodSync(at("node_modules/.bin/prettier"), 0o755);
     await (await ctx.getFocusStore()).updateSetup(sessionId, { workingProjectDir: folder });
     expect((await format("a")).formatError).toContain("is committed to the repository");

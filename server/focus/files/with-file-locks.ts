@@ -5,27 +5,27 @@ interface FileLock {
   isOver: Promise<void>;
 }
 
-const turns = new Set<FileLock>();
+const openLocks = new Set<FileLock>();
 
 /**
  * Runs a change while holding the locks of its files. Changes wait for each other if their real paths are equal or one
  * contains the other. So don't nest calls for the same files: the inner one would wait forever.
  */
 export async function withFileLocks<T>(realPaths: readonly string[], change: () => Promise<T>): Promise<T> {
-  const before = [...turns].filter((turn) =>
-    turn.paths.some((one) => realPaths.some((two) => overlap(one, two))),
+  const before = [...openLocks].filter((lock) =>
+    lock.paths.some((one) => realPaths.some((two) => overlap(one, two))),
   );
   let end = () => {};
   const isOver = new Promise<void>((resolve) => {
     end = resolve;
   });
-  const turn: FileLock = { paths: realPaths, isOver };
-  turns.add(turn);
+  const lock: FileLock = { paths: realPaths, isOver };
+  openLocks.add(lock);
   try {
     await Promise.all(before.map((earlier) => earlier.isOver));
     return await change();
   } finally {
-    turns.delete(turn);
+    openLocks.delete(lock);
     end();
   }
 }

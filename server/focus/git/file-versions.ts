@@ -37,8 +37,8 @@ const BINARY_TEST_CHARACTERS = 8_000;
 const MISSING: readonly FileOpError["code"][] = ["NOT_FOUND", "NOT_A_DIRECTORY", "IS_DIRECTORY"];
 
 export async function readWorkingVersion(folder: string, path: string): Promise<FileVersion> {
-  const place = join(folder, path);
-  const link = await linkTarget(place);
+  const fullPath = join(folder, path);
+  const link = await linkTarget(fullPath);
   // Git stores a symlink's target as its content.
   if (link !== null) return { ...NO_VERSION, text: link, lossy: true, hash: null };
   const read = await readWorkspaceFile(folder, path).catch((error: unknown) => {
@@ -46,8 +46,8 @@ export async function readWorkingVersion(folder: string, path: string): Promise<
     if (error instanceof FileOpError && MISSING.includes(error.code)) return null;
     throw error;
   });
-  if (read === null && (await entryExists(join(place, ".git"))))
-    return repositoryVersion(await headOf(place));
+  if (read === null && (await entryExists(join(fullPath, ".git"))))
+    return repositoryVersion(await headOf(fullPath));
   if (read === null) return { ...NO_VERSION, hash: null };
   if (read.kind === "tooLarge") return { ...NO_VERSION, tooLarge: true, hash: null };
   if (read.kind !== "text")

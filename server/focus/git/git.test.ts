@@ -2,7 +2,14 @@ import { chmodSync, existsSync, mkdirSync, readFileSync, rmSync, symlinkSync, wr
 import { join } from "node:path";
 import { beforeEach, describe, expect, it, vi } from "vitest";
 import { defaultConfig } from "../../../common/records/default-config.js";
-import { answerTool, git, makeRepo, openPlace, type Place, toolCalls } from "../../../test/bench/index.js";
+import {
+  answerTool,
+  git,
+  makeRepo,
+  openSandbox,
+  type Sandbox,
+  toolCalls,
+} from "../../../test/bench/index.js";
 import { createAppCaller } from "../../api/app-router.js";
 import type { ServerContext } from "../../api/context.js";
 import { createServerContext } from "../../boot/create-server-context.js";
@@ -10,7 +17,7 @@ import { approveFolder, folderTrustState } from "../../store/trust/folder-trust.
 import { FocusLockedError } from "../errors.js";
 import { askGit } from "./ask-git.js";
 
-let place: Place;
+let sandbox: Sandbox;
 let ctx: ServerContext;
 let focus: ReturnType<typeof createAppCaller>["focus"]["git"];
 let repo: string;
@@ -19,7 +26,7 @@ let sessionId: string;
 
 /** Opens a session in a folder of the repository. The user has allowed the repository. */
 async function open(options: Parameters<typeof makeRepo>[0] = {}, below = "") {
-  repo = await makeRepo({ place, ...options });
+  repo = await makeRepo({ sandbox, ...options });
   folder = join(repo, below);
   const { fingerprint } = await folderTrustState(repo);
   await approveFolder(repo, fingerprint);
@@ -28,7 +35,7 @@ async function open(options: Parameters<typeof makeRepo>[0] = {}, below = "") {
 }
 
 beforeEach(() => {
-  place = openPlace({ apply: true });
+  sandbox = openSandbox({ apply: true });
   ctx = createServerContext(defaultConfig());
   focus = createAppCaller(ctx).focus.git;
 });
@@ -71,7 +78,7 @@ const SETTINGS = {
 
 describe.each(Object.entries(SETTINGS))("with %s by the user", (_, settings) => {
   beforeEach(() => {
-    const config = join(place.env.HOME ?? "", ".gitconfig");
+    const config = join(sandbox.env.HOME ?? "", ".gitconfig");
     writeFileSync(config, `${existsSync(config) ? readFileSync(config, "utf8") : ""}${settings}`);
   });
 
@@ -145,7 +152,7 @@ describe.each(Object.entries(SETTINGS))("with %s by the user", (_, settings) => 
     expect(await focus.commit({ sessionId, message: "Add one", amend: false })).toMatchObject({ ok: true });
     expect(await focus.status({ sessionId })).toMatchObject({ upstream: "origin/main", ahead: 1 });
     const url = "https://example.test/pull/1";
-    answerTool(place, { tool: "gh", args: ["pr", "create"], stdout: `Creating…\n${url}\n` });
+    answerTool(sandbox, { tool: "gh", args: ["pr", "create"], stdout: `Creating…\n${url}\n` });
     const opened = await focus.openPr({ sessionId, title: "One", body: "", base: "main", draft: false });
     expect(opened).toEqual({ ok: true, url, output: "" });
     expect(await git(origin, "rev-parse", "main")).toBe(before);
@@ -320,19 +327,19 @@ describe("while a commit or an agent is running", () => {
     await open();
     const hook = join(repo, ".git/hooks/pre-commit");
     mkdirSync(join(repo, ".git/hooks"), { recursive: true });
-    const script = `#!/bin/sh\ntouch ${place.root}/begun\nwhile [ ! -e ${place.root}/go ]; do sleep 0.02; done\n`;
+    const script = `#!/bin/sh\ntouch ${sandbox.root}/begun\nwhile [ ! -e ${sandbox.root}/go ]; do sleep 0.02; done\n`;
     writeFileSync(hook, script, { mode: 0o755 });
     const { fingerprint } = await folderTrustState(repo);
     await approveFolder(repo, fingerprint);
     write("one", "");
     await focus.stage({ sessionId, paths: ["one"] });
     const commit = focus.commit({ sessionId, message: "One", amend: false });
-    await expect.poll(() => existsSync(join(place.root, "begun"))).toBe(true);
+    await expect.poll(() => existsSync(join(sandbox.root, "begun"))).toBe(true);
     write("two", "");
     const refusal = "A commit is running. Try again when it is finished.";
     await expect(focus.stage({ sessionId, paths: ["two"] })).rejects.toThrow(refusal);
     await expect(focus.createBranch({ sessionId, name: "next" })).rejects.toThrow(refusal);
-    writeFileSync(join(place.root, "go"), "");
+    writeFileSync(join(sandbox.root, "go"), "");
     expect(await commit).toMatchObject({ ok: true });
     expect(await focus.stage({ sessionId, paths: ["two"] })).toMatchObject({ ok: true });
   });
@@ -355,7 +362,7 @@ describe("while a commit or an agent is running", () => {
       () => focus.prMerge({ sessionId, ...merge }),
     ])
       await expect(attempt()).rejects.toMatchObject({ cause: { cause: { type: "FOCUS_LOCKED" } } });
-    expect(toolCalls(place, "gh")).toEqual([]);
+    expect(toolCalls(sandbox, "gh")).toEqual([]);
     expect(await git(repo, "status", "--porcelain", "--branch")).toBe("## main...origin/main\n M f.txt");
     expect(await focus.fetch({ sessionId })).toMatchObject({ ok: true });
   });
@@ -442,7 +449,7 @@ describe("branches and remotes", () => {
 
   it("fast-forwards, and explains how to merge other people's commits, but not the user's own amended ones", async () => {
     await open({ origin: true });
-    const other = await makeRepo({ place });
+    const other = await makeRepo({ sandbox });
     const origin = await git(repo, "remote", "get-url", "origin");
     const commitElsewhere = async (name: string) => {
       await git(other, "fetch", "-q", origin, "main");
@@ -498,8 +505,8 @@ describe("branches and remotes", () => {
   ])("reports the result for a pull request that is %s after gh failed", async (state, expected) => {
     await open({ origin: true });
     const stderr = "fatal: 'main' is already checked out";
-    answerTool(place, { tool: "gh", args: ["pr", "merge"], exit: 1, stderr });
-    answerTool(place, {
+    answerTool(sandbox, { tool: "gh", args: ["pr", "merge"], exit: 1, stderr });
+    answerTool(sandbox, {
       tool: "gh",
       args: ["pr", "view"],
       stdout: JSON.stringify({ state, headRefName: "main" }),
@@ -511,9 +518,9 @@ describe("branches and remotes", () => {
   it("doesn't show the pull request of another branch", async () => {
     await open({ run: ["checkout -q -b 123"] });
     const pr = { number: 123, title: "T", url: "u", headRefName: "else", baseRefName: "main" };
-    answerTool(place, { tool: "gh", args: ["pr", "view"], stdout: JSON.stringify(pr) });
+    answerTool(sandbox, { tool: "gh", args: ["pr", "view"], stdout: JSON.stringify(pr) });
     expect(await focus.pr({ sessionId })).toMatchObject({ branch: "123", lookup: { kind: "ok", pr: null } });
-    answerTool(place, { tool: "gh", args: ["pr", "view"], exit: 1, stderr: "run gh auth login" });
+    answerTool(sandbox, { tool: "gh", args: ["pr", "view"], exit: 1, stderr: "run gh auth login" });
     expect(await focus.pr({ sessionId })).toMatchObject({ lookup: { kind: "not-authed" } });
   });
 });

@@ -37,8 +37,8 @@ export async function writeIndexText(
     : await gitRun(realRoot, ["hash-object", "-w", "--stdin", `--path=${path}`], { ...LIMIT, input });
   const id = outputOf(stored, "git hash-object failed");
   const mode = entry?.mode ?? (await modeOf(join(realRoot, path)));
-  const place = `${mode},${id},${prefix}${path}`;
-  const updated = await gitRunPastLock(realRoot, ["update-index", "--add", "--cacheinfo", place], LIMIT);
+  const cacheInfo = `${mode},${id},${prefix}${path}`;
+  const updated = await gitRunPastLock(realRoot, ["update-index", "--add", "--cacheinfo", cacheInfo], LIMIT);
   outputOf(updated, "git update-index failed");
   return { ok: true };
 }

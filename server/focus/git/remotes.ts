@@ -70,13 +70,14 @@ export async function pullRemote(
 }
 
 /**
- * Explains that both sides have new commits, because git's own message names no command that would work here. `place`
+ * Explains that both sides have new commits, because git's own message names no command that would work here.
+ * `upstreamBranch`
  * is the remote and branch if the current branch doesn't track them yet.
  */
-async function describeDiverged(folder: string, place?: readonly string[]): Promise<MeetingOutcome> {
+async function describeDiverged(folder: string, upstreamBranch?: readonly string[]): Promise<MeetingOutcome> {
   const { stdout } = await askRepo(folder, ["symbolic-ref", "-q", "--short", "HEAD"], 5_000);
   // Without an upstream, the command must name the remote and branch.
-  const from = place?.map((word) => ` ${shellWord(word)}`).join("") ?? "";
+  const from = upstreamBranch?.map((word) => ` ${shellWord(word)}`).join("") ?? "";
   const command = `git pull --no-rebase --no-edit${from}`;
   const output = `You and others have both committed to ${stdout.trim()}. Type \`${command}\` in the Shell to join them.`;
   return { ok: false, timedOut: false, output, diverged: true };
@@ -114,22 +115,23 @@ export async function isOtherBranch(folder: string, branch: string): Promise<boo
  * name, and tracks that.
  */
 export async function pushBranch(folder: string, setUpstream?: string): Promise<MeetingOutcome> {
-  const place = setUpstream === undefined ? undefined : ([await usualRemote(folder), setUpstream] as const);
-  const outcome = await runRemoteGit(folder, await pushArguments(folder, place));
+  const upstreamBranch =
+    setUpstream === undefined ? undefined : ([await usualRemote(folder), setUpstream] as const);
+  const outcome = await runRemoteGit(folder, await pushArguments(folder, upstreamBranch));
   const reason = /^ ! \[rejected\] .*\((fetch first|non-fast-forward)\)$/m.exec(outcome.output)?.[1];
-  const theirs = place ? `refs/remotes/${place.join("/")}` : "@{upstream}";
+  const theirs = upstreamBranch ? `refs/remotes/${upstreamBranch.join("/")}` : "@{upstream}";
   // A commit that hasn't been fetched yet can only come from somebody else.
   const isOthers = reason === "fetch first" || (!!reason && !(await hasReplaced(folder, theirs)));
-  return isOthers ? describeDiverged(folder, place) : { ...outcome, diverged: false };
+  return isOthers ? describeDiverged(folder, upstreamBranch) : { ...outcome, diverged: false };
 }
 
 async function pushArguments(
   folder: string,
-  place: readonly [remote: string, branch: string] | undefined,
+  upstreamBranch: readonly [remote: string, branch: string] | undefined,
 ): Promise<string[]> {
   // Override the user's setting. Otherwise git might push more branches, or push to a branch with another name.
-  if (!place) return ["-c", "push.default=simple", "push"];
-  const [remote, branch] = place;
+  if (!upstreamBranch) return ["-c", "push.default=simple", "push"];
+  const [remote, branch] = upstreamBranch;
   await assertBranchName(folder, branch);
   const ref = `refs/heads/${branch}`;
   return ["push", "-u", "--", remote, `${ref}:${ref}`];

@@ -82,8 +82,8 @@ export async function discardPaths(folder: string, paths: readonly string[]): Pr
 async function findObstacle(folder: string, paths: readonly string[]): Promise<string | null> {
   const checkPath = createPathCheck(folder);
   for (const path of paths) {
-    let place = gitPathOf(path);
-    let found = await checkPath(place);
+    let gitPath = gitPathOf(path);
+    let found = await checkPath(gitPath);
     if (found === "folder") {
       return (await entryExists(join(folder, path, ".git")))
         ? `${path} is a repository of its own; discard its changes there.`
@@ -92,10 +92,10 @@ async function findObstacle(folder: string, paths: readonly string[]): Promise<s
     // Refuse a new file. If it has replaced a folder, git would restore the folder's files and delete the new file.
     if (found === "file" && !(await isTracked(folder, path))) return `${path} is not tracked by Git.`;
     while (found === "barred") {
-      place = folderOf(place);
-      found = await checkPath(place);
+      gitPath = folderOf(gitPath);
+      found = await checkPath(gitPath);
       if (found === "file") {
-        return `${textOf(place)} is a file now, and Git would delete it. Move or delete the file first.`;
+        return `${textOf(gitPath)} is a file now, and Git would delete it. Move or delete the file first.`;
       }
     }
   }

@@ -1,7 +1,7 @@
 import { appendFileSync, mkdirSync, unlinkSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { beforeEach, describe, expect, it } from "vitest";
-import { makeRepo, openPlace, type Place } from "../../../test/bench/index.js";
+import { makeRepo, openSandbox, type Sandbox } from "../../../test/bench/index.js";
 import { walkFiles } from "../watch/walk-files.js";
 import { listAllFiles } from "./all-files.js";
 import { sessionBranchInfo } from "./branch-info.js";
@@ -11,9 +11,9 @@ import { detectPlan } from "./plans.js";
 import { listSpecs, specGroup } from "./specs.js";
 import { lastTranscriptCwd, searchTranscriptFile, transcriptEntryAt } from "./transcript.js";
 
-let place: Place;
+let sandbox: Sandbox;
 beforeEach(() => {
-  place = openPlace({ apply: true });
+  sandbox = openSandbox({ apply: true });
 });
 
 function fill(folder: string, files: Record<string, string>): void {
@@ -25,14 +25,14 @@ function fill(folder: string, files: Record<string, string>): void {
 
 describe("the list of all files", () => {
   it("leaves out ignored and deleted files", async () => {
-    const repo = await makeRepo({ place, files: { "a b": "", gone: "", ".gitignore": "*.log" } });
+    const repo = await makeRepo({ sandbox, files: { "a b": "", gone: "", ".gitignore": "*.log" } });
     fill(repo, { "new/ü.txt": "", "x.log": "" });
     unlinkSync(join(repo, "gone"));
     expect(await listAllFiles(repo)).toEqual({ paths: ["new/ü.txt", ".gitignore", "a b"], truncated: false });
   });
 
   it("lists the files on disk if there is no repository, up to a limit", async () => {
-    const folder = join(place.root, "plain");
+    const folder = join(sandbox.root, "plain");
     fill(folder, { "b/c": "", a: "", z: "", "node_modules/x": "" });
     expect(await listAllFiles(folder)).toEqual({ paths: ["a", "z", "b/c"], truncated: false });
     expect(await walkFiles(folder, 2)).toEqual({ paths: ["a", "z"], truncated: true });
@@ -41,7 +41,7 @@ describe("the list of all files", () => {
 
 describe("plans", () => {
   it("finds the plan that the agent used last", async () => {
-    const [transcript, folder, plans] = ["t.jsonl", "work", "plans"].map((name) => join(place.root, name));
+    const [transcript, folder, plans] = ["t.jsonl", "work", "plans"].map((name) => join(sandbox.root, name));
     if (!transcript || !folder || !plans) throw new Error();
     const use = (name: string, file_path: string) => {
       const content = [{ type: "tool_use", name, input: { file_path } }];
@@ -96,7 +96,7 @@ describe("specs", () => {
   });
 
   it("use their first heading as title", async () => {
-    const folder = join(place.root, "specs-of");
+    const folder = join(sandbox.root, "specs-of");
     fill(folder, { "specs/a.md": "text\n## The shop ##\n", "AGENTS.md": "" });
     expect(await listSpecs(folder)).toMatchObject([
       { group: "instructions", title: "AGENTS" },
@@ -106,7 +106,7 @@ describe("specs", () => {
 });
 
 it("finds messages in a conversation", async () => {
-  const file = join(place.root, "t.jsonl");
+  const file = join(sandbox.root, "t.jsonl");
   const entries = [
     { type: "user", message: { content: `${"x".repeat(200)} Needle` }, timestamp: "t0", cwd: "/one" },
     { type: "system", message: { content: "needle" } },
@@ -123,11 +123,11 @@ it("finds messages in a conversation", async () => {
   expect(await transcriptEntryAt(file, 2)).toMatchObject({ text: "a needle" });
   expect(await transcriptEntryAt(file, 9)).toBeNull();
   expect(await lastTranscriptCwd(file)).toBe("/two");
-  expect(await searchTranscriptFile(join(place.root, "none"), "x", 1)).toEqual([]);
+  expect(await searchTranscriptFile(join(sandbox.root, "none"), "x", 1)).toEqual([]);
 });
 
 it("only reads new messages when a search is repeated", async () => {
-  const file = join(place.root, "grows.jsonl");
+  const file = join(sandbox.root, "grows.jsonl");
   const line = (text: string) => `${JSON.stringify({ type: "user", message: { content: text } })}\n`;
   const found = async () => (await searchTranscriptFile(file, "ferry", 3)).map(({ index }) => index);
   writeFileSync(file, line("the ferry") + line("no more"));
@@ -142,8 +142,8 @@ it("only reads new messages when a search is repeated", async () => {
 });
 
 it("reports the worktree that an agent works in", async () => {
-  const tree = join(place.root, "tree");
-  const repo = await makeRepo({ place, run: [["worktree", "add", "-q", "-b", "side", tree]] });
+  const tree = join(sandbox.root, "tree");
+  const repo = await makeRepo({ sandbox, run: [["worktree", "add", "-q", "-b", "side", tree]] });
   expect(await sessionBranchInfo(repo, null)).toEqual({ branch: "main", worktree: null });
   expect(await sessionBranchInfo(repo, tree)).toMatchObject({ branch: "side", worktree: { name: "tree" } });
 });

@@ -129,8 +129,8 @@ export async function copyPlan(
   const rel = `docs/superpowers/plans/${day}-${name}`;
   const workspace = await ctx.getFocusWorkspace();
   return withFileErrors(async () => {
-    const { abs, rel: place } = await resolveInWorkspace(folder, rel, { forWrite: true });
-    const assertWritable = () => workspace.assertFileWritable(folder, [place]);
+    const { abs, rel: relativePath } = await resolveInWorkspace(folder, rel, { forWrite: true });
+    const assertWritable = () => workspace.assertFileWritable(folder, [relativePath]);
     await withFileLocks([abs], () =>
       writeWorkspaceFile(folder, rel, { text, expected: null, eol: "lf", assertWritable }),
     );

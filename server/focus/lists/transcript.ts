@@ -44,12 +44,12 @@ interface Search {
 /** The latest searches. The page repeats an open search every few seconds, and then only new messages are read. */
 const searches = new Map<string, Search>();
 const MAX_SEARCHES = 20;
-const turns = new KeyedQueue();
+const queue = new KeyedQueue();
 
 /** Returns the latest messages that contain the query, newest first. */
 export function searchTranscriptFile(path: string, query: string, limit: number): Promise<TranscriptHit[]> {
   const key = [path, limit, query].join("\0");
-  return turns.run(key, async () => {
+  return queue.run(key, async () => {
     const file = await open(path, "r").catch((error: unknown) => {
       if (isMissing(error)) return null;
       throw error;

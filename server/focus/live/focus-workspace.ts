@@ -43,7 +43,7 @@ interface Subscriber {
   sessionId: string;
   realRoot: string;
   /** The last lock state that was sent to this subscriber. */
-  told: LockState;
+  reportedState: LockState;
   listener(event: FocusLiveEvent): void;
 }
 
@@ -241,9 +241,10 @@ export class FocusWorkspace {
   private takeChanges(): void {
     for (const subscriber of this.subscribers) {
       const state = this.lockStateOf(subscriber.realRoot);
-      const { told } = subscriber;
-      if (state.locked === told.locked && state.paths.join("\0") === told.paths.join("\0")) continue;
-      subscriber.told = state;
+      const { reportedState } = subscriber;
+      if (state.locked === reportedState.locked && state.paths.join("\0") === reportedState.paths.join("\0"))
+        continue;
+      subscriber.reportedState = state;
       subscriber.listener({ kind: "lock", ...state });
     }
     const isWorking = [...this.agents.values()].some((agent) => agent.isWorking);
@@ -291,7 +292,12 @@ export class FocusWorkspace {
     listener: (event: FocusLiveEvent) => void,
   ): Promise<() => void> {
     const realRoot = await realpath(folder);
-    const subscriber: Subscriber = { sessionId, realRoot, told: this.lockStateOf(realRoot), listener };
+    const subscriber: Subscriber = {
+      sessionId,
+      realRoot,
+      reportedState: this.lockStateOf(realRoot),
+      listener,
+    };
     this.subscribers.add(subscriber);
     let release = () => {};
     if (await isTooBroadToWatch(realRoot)) listener({ kind: "watch", mode: "off", reason: TOO_LARGE });

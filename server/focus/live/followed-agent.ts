@@ -45,7 +45,7 @@ export interface FollowedAgentParts {
 }
 
 /** The agent prints all the time, so check its screen only this often. */
-const LOOK_EVERY_MS = 300;
+const CHECK_EVERY_MS = 300;
 /**
  * Combines file events for this long. An agent may unpack an archive with thousands of files, and each change sends a
  * new list of locked files to every window.
@@ -228,7 +228,7 @@ export class FollowedAgent {
     this.look ??= setTimeout(() => {
       this.look = null;
       void this.lookAtScreen();
-    }, LOOK_EVERY_MS).unref();
+    }, CHECK_EVERY_MS).unref();
   }
 
   private async lookAtScreen(): Promise<void> {

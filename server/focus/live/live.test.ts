@@ -2,7 +2,7 @@ import { appendFileSync, mkdirSync, readFileSync, writeFileSync } from "node:fs"
 import { join } from "node:path";
 import { beforeEach, describe, expect, it, onTestFinished, vi } from "vitest";
 import type { FocusLiveEvent } from "../../../common/focus/live-events.js";
-import { answerTool, makeRepo, openPlace, type Place } from "../../../test/bench/index.js";
+import { answerTool, makeRepo, openSandbox, type Sandbox } from "../../../test/bench/index.js";
 import { parseEntries } from "../../agents/conversation/entry.js";
 import { agentProjectDir } from "../../agents/conversation/find-conversation.js";
 import type { ExitListener } from "../../agents/terminal/terminal-entry.js";
@@ -43,7 +43,7 @@ class Screens {
   };
 }
 
-let place: Place;
+let sandbox: Sandbox;
 let folder: string;
 let screens: Screens;
 let workspace: FocusWorkspace;
@@ -53,13 +53,13 @@ let lockFiles: boolean;
 const PATIENCE = { timeout: 30_000 };
 
 beforeEach(async () => {
-  place = openPlace({ apply: true });
-  folder = await makeRepo({ place, files: { "src/app.php": "old\n", "b.txt": "b\n" } });
-  mkdirSync(join(place.root, "snapshots"));
+  sandbox = openSandbox({ apply: true });
+  folder = await makeRepo({ sandbox, files: { "src/app.php": "old\n", "b.txt": "b\n" } });
+  mkdirSync(join(sandbox.root, "snapshots"));
   [screens, awake, copies, lockFiles] = [new Screens(), [], [], true];
   workspace = new FocusWorkspace({
     terminal: screens,
-    snapshotDirFor: (id) => join(place.root, "snapshots", id),
+    snapshotDirFor: (id) => join(sandbox.root, "snapshots", id),
     lockFiles: () => lockFiles,
     keepAwake: (on) => awake.push(on),
     onClaudeCopy: (_, chars, to) => copies.push([chars, to]),
@@ -173,7 +173,7 @@ it("ends the turn of a killed agent, reports that, and deletes its snapshots on 
   expect(turnsOf(events)).toEqual(["working 1", "idle 0"]);
   expect(workspace.turnState("s1")).toBe("none");
   await workspace.forget("s1");
-  expect(() => readFileSync(join(place.root, "snapshots/s1/HEAD"))).toThrow("ENOENT");
+  expect(() => readFileSync(join(sandbox.root, "snapshots/s1/HEAD"))).toThrow("ENOENT");
 });
 
 it("records what an agent writes while it is being ended", async () => {
@@ -274,8 +274,8 @@ it("parses copy notices and the files in tool calls", () => {
 
 it("reads the copied text from the system's clipboard", async () => {
   vi.stubEnv("WAYLAND_DISPLAY", "wayland-0");
-  answerTool(place, { tool: "wl-paste", exit: 1 }, { tool: "xclip", stdout: "a text\n" });
+  answerTool(sandbox, { tool: "wl-paste", exit: 1 }, { tool: "xclip", stdout: "a text\n" });
   expect(await readClipboard("linux")).toBe("a text\n");
-  answerTool(place, { tool: "wl-paste", stdout: "another" });
+  answerTool(sandbox, { tool: "wl-paste", stdout: "another" });
   expect(await readClipboard("linux")).toBe("another");
 });

@@ -2,7 +2,7 @@ import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, it } from "vitest";
 import type { FocusSession } from "../../../common/records/focus-session.js";
-import { filePlace } from "../../../test/bench/index.js";
+import { fileSandbox } from "../../../test/bench/index.js";
 import { readJsonFile } from "../../store/json-file.js";
 import { aSession } from "../session.fixture.js";
 import { buildFocusClaudeArgs, type SpawnMode } from "./agent-command.js";
@@ -32,7 +32,7 @@ it("refuses to resume without a conversation", () => {
 });
 
 it("passes the MCP servers and the base folder, where the session's own has priority", () => {
-  const { root } = filePlace();
+  const { root } = fileSandbox();
   const [own, all] = [join(root, "own"), join(root, "all")];
   for (const folder of [own, all]) mkdirSync(join(folder, ".claude"), { recursive: true });
   const settings = join(all, ".claude/settings.json");

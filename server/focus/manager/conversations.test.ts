@@ -12,8 +12,8 @@ type Focus = Awaited<ReturnType<typeof openFocus>>;
 /** A session that has ended, with a message in its conversation. */
 async function openSpoken() {
   const focus = await openFocus({ name: "Research" });
-  const { place, manager, id, begin } = focus;
-  const events = (event: string) => agentLog(place.agentDir).filter((entry) => entry.event === event);
+  const { sandbox, manager, id, begin } = focus;
+  const events = (event: string) => agentLog(sandbox.agentDir).filter((entry) => entry.event === event);
   const say = async (text: string) => {
     const turns = events("turn-end").length;
     await manager.injectText(id, text);
@@ -25,8 +25,8 @@ async function openSpoken() {
   return { ...focus, events, say };
 }
 
-async function moveTo({ place, store, id }: Focus, name: string): Promise<void> {
-  const workingProjectDir = join(place.root, name);
+async function moveTo({ sandbox, store, id }: Focus, name: string): Promise<void> {
+  const workingProjectDir = join(sandbox.root, name);
   mkdirSync(workingProjectDir);
   await store.updateSetup(id, { workingProjectDir });
 }
@@ -35,22 +35,22 @@ describe("a conversation continues", () => {
   it.each<[string, (focus: Focus) => unknown]>([
     ["in the same folder", () => undefined],
     ["in another folder, whatever its name", (focus) => moveTo(focus, "my_shop (new) Größe")],
-    ["under a new id", ({ place }) => steerAgent(place.agentDir, { newIdAtResume: true })],
+    ["under a new id", ({ sandbox }) => steerAgent(sandbox.agentDir, { newIdAtResume: true })],
     [
       "after a fresh start in which nothing was said",
-      async ({ begin, manager, id, place }) => {
+      async ({ begin, manager, id, sandbox }) => {
         await begin();
-        await agentEvent(place.agentDir, "command-typed");
+        await agentEvent(sandbox.agentDir, "command-typed");
         await manager.kill(id);
       },
     ],
     [
       "after a start that failed",
-      async ({ place, manager, id }) => {
-        steerAgent(place.agentDir, { refuseStart: "Error: the model is not available" });
+      async ({ sandbox, manager, id }) => {
+        steerAgent(sandbox.agentDir, { refuseStart: "Error: the model is not available" });
         await manager.spawn(id, "fresh");
         await expect.poll(() => manager.startFailure(id)).toContain("the model is not available");
-        steerAgent(place.agentDir, { refuseStart: undefined });
+        steerAgent(sandbox.agentDir, { refuseStart: undefined });
       },
     ],
   ])("%s", async (_, change) => {
@@ -100,13 +100,13 @@ it("starts nothing if Claude isn't installed, and says so", async () => {
 });
 
 it("switches to the conversation that the agent started with /clear", async () => {
-  const { place, manager, id, record, store, begin } = await openFocus({ name: "Research" });
+  const { sandbox, manager, id, record, store, begin } = await openFocus({ name: "Research" });
   await begin();
-  await agentEvent(place.agentDir, "command-typed");
+  await agentEvent(sandbox.agentDir, "command-typed");
   expect(await followConversation(store, id)).toBeNull();
 
   await manager.injectText(id, "/clear");
-  const { sessionId } = await agentEvent(place.agentDir, "command-typed", ({ name }) => name === "clear");
+  const { sessionId } = await agentEvent(sandbox.agentDir, "command-typed", ({ name }) => name === "clear");
   const other = await store.duplicate(id);
   await store.setClaudeSessionId(other.id, String(sessionId));
   expect(await followConversation(store, id)).toBeNull();

@@ -4,7 +4,7 @@ import { focusTerminalId } from "./terminal-ids.js";
 
 type Terminals = Pick<TerminalManager, "onDataLive" | "onExit" | "screenText" | "finalText">;
 
-const LOOK_AFTER_MS = 100;
+const CHECK_AFTER_MS = 100;
 const SHOWN_LINES = 12;
 const SILENT = "Claude ended without saying why.";
 
@@ -38,12 +38,12 @@ export class FailedStarts {
       if (timer) clearTimeout(timer);
       release();
     };
-    const look = () => {
+    const check = () => {
       timer = null;
       if (isThere(terminals.screenText(terminalId))) stop();
     };
     const onData = () => {
-      if (!isOver) timer ??= setTimeout(look, LOOK_AFTER_MS).unref();
+      if (!isOver) timer ??= setTimeout(check, CHECK_AFTER_MS).unref();
     };
     const release = terminals.onDataLive(terminalId, onData, stop);
     this.releases.set(sessionId, stop);

@@ -2,10 +2,10 @@ import type { FocusSession } from "../../../common/records/focus-session.js";
 import { answerPrompt, currentPrompt } from "../../agents/terminal/answer-prompt.js";
 import type { ScreenPrompt } from "../../agents/terminal/screen-prompt.js";
 import { type ChatAnswer, type Chats, createChats } from "../chats/chats.js";
+import { FocusMaintenance } from "../running/focus-maintenance.js";
 import { composeInjectionText, injectText } from "../running/inject-text.js";
 import { listPreviews, type PreviewPort } from "../running/previews.js";
 import { busyShells, closeShell, liveShells, spawnShell } from "../running/shells.js";
-import { FocusUpkeep } from "../running/time-upkeep.js";
 import { type FocusUsage, FocusUsageTally } from "../running/usage-tally.js";
 import { settleAfterRestart } from "./after-restart.js";
 import { AgentLives } from "./agent-lives.js";
@@ -26,7 +26,7 @@ export type { FocusManagerNeeds } from "./needs.js";
 export class FocusManager {
   private readonly parts: ManagerParts;
   private readonly lives = new AgentLives();
-  private readonly upkeep: FocusUpkeep;
+  private readonly maintenance: FocusMaintenance;
   private readonly usageTally = new FocusUsageTally();
 
   constructor(readonly needs: FocusManagerNeeds) {
@@ -38,7 +38,7 @@ export class FocusManager {
       setUp: new SetUpTyping(terminal),
       failedStarts: new FailedStarts(terminal),
     };
-    this.upkeep = new FocusUpkeep(this.parts, (session) => {
+    this.maintenance = new FocusMaintenance(this.parts, (session) => {
       if (this.lives.isChanging(session.id)) return "changing";
       return this.isRunning(session) ? "running" : "over";
     });
@@ -182,14 +182,14 @@ export class FocusManager {
   }
 
   refreshTimeEntries(): Promise<void> {
-    return this.upkeep.refreshTimeEntries();
+    return this.maintenance.refreshTimeEntries();
   }
 
   noteUser(sessionId: string): Promise<void> {
-    return this.upkeep.noteUser(sessionId);
+    return this.maintenance.noteUser(sessionId);
   }
 
   sweepTrackedCards(): Promise<void> {
-    return this.upkeep.sweepTrackedCards();
+    return this.maintenance.sweepTrackedCards();
   }
 }

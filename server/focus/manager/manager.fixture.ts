@@ -3,21 +3,21 @@ import { join } from "node:path";
 import { onTestFinished } from "vitest";
 import { defaultConfig } from "../../../common/records/default-config.js";
 import type { FocusSession } from "../../../common/records/focus-session.js";
-import { agentEvent, openPlace } from "../../../test/bench/index.js";
+import { agentEvent, openSandbox } from "../../../test/bench/index.js";
 import { createServerContext } from "../../boot/create-server-context.js";
 import { focusTerminalId } from "./terminal-ids.js";
 
 /** Opens a session in a plain folder, with the server's real manager. Its agents end with the test. */
 export async function openFocus(fields: Partial<FocusSession> = {}) {
-  const place = openPlace({ apply: true });
-  const folder = join(place.root, "notes");
+  const sandbox = openSandbox({ apply: true });
+  const folder = join(sandbox.root, "notes");
   mkdirSync(folder);
   const server = await openServer();
   const { id } = await server.store.createFrom(fields.name ?? "", { workingProjectDir: folder, ...fields });
   const terminalId = focusTerminalId(id);
   return {
     ...server,
-    place,
+    sandbox,
     folder,
     id,
     terminalId,
@@ -29,7 +29,7 @@ export async function openFocus(fields: Partial<FocusSession> = {}) {
     /** Starts the session's agent and waits until it is ready. */
     async begin() {
       await server.manager.spawn(id, "fresh");
-      return agentEvent(place.agentDir, "ready");
+      return agentEvent(sandbox.agentDir, "ready");
     },
     screen: () => server.terminal.screenText(terminalId),
   };

@@ -51,9 +51,9 @@ export async function draftPullRequest(
   if (base.startsWith("-")) throw new Error("Invalid base branch");
   // Prefer the remote-tracking branch. The local branch may be outdated, and the draft would then include other
   // people's work.
-  const places = [`refs/remotes/origin/${base}`, `refs/heads/${base}`, `refs/remotes/${base}`];
-  const known = await readRefs(folder, places);
-  const from = places.find((place) => known.has(place));
+  const candidates = [`refs/remotes/origin/${base}`, `refs/heads/${base}`, `refs/remotes/${base}`];
+  const known = await readRefs(folder, candidates);
+  const from = candidates.find((ref) => known.has(ref));
   if (from === undefined) throw new Error(`No branch named ${base}.`);
   const [log, stat, diff] = await Promise.all([
     readText(folder, ["log", "--no-merges", "--format=%s%n%b", `${from}..HEAD`]),

@@ -62,9 +62,9 @@ async function placeFinding(
   const end = changed.has(path) ? await readEnd(path) : null;
   if (end === null) return "unplaced";
   const endLines = linesOf(end);
-  const place = (text: string) => findQuote(endLines, text, shown.get(path));
+  const rangeOf = (text: string) => findQuote(endLines, text, shown.get(path));
   // Also try without the "+" of the diff, because some reviewers include that in the quote.
-  const quoted = place(quote) ?? place(quote.replace(/^\+/gm, ""));
+  const quoted = rangeOf(quote) ?? rangeOf(quote.replace(/^\+/gm, ""));
   if (!quoted) return "unplaced";
   const current = await readCurrent(path);
   const anchor = anchorText(endLines, quoted.startLine, quoted.endLine);
@@ -90,10 +90,10 @@ async function commentAtFirstChange(
     const [first = 1] = shown.get(path)?.added ?? [];
     const then = { startLine: first, endLine: first, anchor: anchorText(endLines, first, first) };
     const { startLine } = reanchor(lines, then) ?? { startLine: Math.min(first, lines.length) };
-    const place = { startLine, endLine: startLine };
+    const range = { startLine, endLine: startLine };
     const body = `${comment}\n\nThe review quotes ${named}:\n${withoutEnd(quote, "\r\n")}`;
     const anchor = anchorText(lines, startLine, startLine);
-    return { path, ...place, anchor, linesHash: hashOfLines(lines, place), body };
+    return { path, ...range, anchor, linesHash: hashOfLines(lines, range), body };
   }
   return null;
 }
@@ -105,11 +105,11 @@ async function commentAtFirstChange(
 function findQuote(lines: readonly string[], quote: string, shown: ShownLines | undefined): LineRange | null {
   const wanted = linesOf(withoutEnd(quote, "\r\n")).map((line) => line.trim());
   if (wanted.every((line) => line === "")) return null;
-  const places: LineRange[] = [];
+  const ranges: LineRange[] = [];
   for (let index = 0; index + wanted.length <= lines.length; index++)
     if (wanted.every((line, at) => lines[index + at]?.trim() === line))
-      places.push({ startLine: index + 1, endLine: index + wanted.length });
-  const hasSome = (known: ReadonlySet<number> | undefined) => (place: LineRange) =>
-    wanted.some((_, at) => known?.has(place.startLine + at));
-  return places.find(hasSome(shown?.added)) ?? places.find(hasSome(shown?.all)) ?? places[0] ?? null;
+      ranges.push({ startLine: index + 1, endLine: index + wanted.length });
+  const hasSome = (known: ReadonlySet<number> | undefined) => (range: LineRange) =>
+    wanted.some((_, at) => known?.has(range.startLine + at));
+  return ranges.find(hasSome(shown?.added)) ?? ranges.find(hasSome(shown?.all)) ?? ranges[0] ?? null;
 }

@@ -18,8 +18,8 @@ export async function placeComments(
   const lines = new Map(paths.map((path, at) => [path, linesOrNull(texts[at])]));
   return comments.map((comment) => {
     const known = lines.get(comment.path);
-    const place = known ? reanchor(known, comment) : null;
-    return { ...comment, ...place, outdated: place === null };
+    const range = known ? reanchor(known, comment) : null;
+    return { ...comment, ...range, outdated: range === null };
   });
 }
 

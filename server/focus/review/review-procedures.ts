@@ -98,8 +98,8 @@ async function suggestedText(folder: string, path: string, comment: Suggesting) 
     const sentence = "This file is read-only in the editor, so the suggestion is not applied";
     throw new RpcError("BAD_REQUEST", sentence);
   }
-  const place = reanchor(linesOf(read.content), comment);
-  const text = place && applySuggestionText(read.content, { ...comment, ...place });
+  const range = reanchor(linesOf(read.content), comment);
+  const text = range && applySuggestionText(read.content, { ...comment, ...range });
   if (text === null)
     throw new RpcError("BAD_REQUEST", "The commented lines have changed; the suggestion no longer fits");
   return { text, eol: read.eol };

@@ -2,22 +2,22 @@ import { readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { beforeEach, expect, it, vi } from "vitest";
 import { defaultConfig } from "../../../common/records/default-config.js";
-import { agentLog, makeRepo, openPlace, type Place, steerAgent } from "../../../test/bench/index.js";
+import { agentLog, makeRepo, openSandbox, type Sandbox, steerAgent } from "../../../test/bench/index.js";
 import { createAppCaller } from "../../api/app-router.js";
 import type { ServerContext } from "../../api/context.js";
 import { createServerContext } from "../../boot/create-server-context.js";
 import { FocusLockedError } from "../errors.js";
 import { contentHash } from "../files/read-file.js";
 
-let place: Place;
+let sandbox: Sandbox;
 let ctx: ServerContext;
 let folder: string;
 let sessionId: string;
 let review: ReturnType<typeof createAppCaller>["focus"]["review"];
 
 beforeEach(async () => {
-  place = openPlace({ apply: true });
-  folder = await makeRepo({ place, files: { "a.ts": CODE, "old.ts": "gone\n" } });
+  sandbox = openSandbox({ apply: true });
+  folder = await makeRepo({ sandbox, files: { "a.ts": CODE, "old.ts": "gone\n" } });
   ctx = createServerContext(defaultConfig());
   review = createAppCaller(ctx).focus.review;
   const store = await ctx.getFocusStore();
@@ -59,7 +59,7 @@ it("lets a model review a turn, and places its findings at the lines that the tu
     { ...finding, quote: "function two() {" },
   ];
   const answer = `items[0] is odd.\n${JSON.stringify([{ ...finding, suggestion: "  return 1;" }, ...others])}`;
-  steerAgent(place.agentDir, { printAnswers: [{ match: "+  return null;", answer }] });
+  steerAgent(sandbox.agentDir, { printAnswers: [{ match: "+  return null;", answer }] });
   expect(await review.reviewTurn({ sessionId, turn: n, model: "opus" })).toEqual({
     found: 5,
     added: 4,
@@ -95,7 +95,7 @@ it.each<[string, string]>([
   });
   if (reason === "still runs") await log.begin({ kind: "turn" });
   else await turn(() => (reason.startsWith("deleted") ? rmSync(file()) : writeFileSync(file(), "new")));
-  steerAgent(place.agentDir, { printAnswers: [{ exitCode: 1, stdout: "", stderr: "no quota" }] });
+  steerAgent(sandbox.agentDir, { printAnswers: [{ exitCode: 1, stdout: "", stderr: "no quota" }] });
   const model = reason.endsWith("model") ? "local" : "haiku";
   const call = review.reviewTurn({ sessionId, turn: reason.startsWith("is not") ? 5 : 1, model });
   await expect(call).rejects.toMatchObject({ code: "BAD_REQUEST", message });
@@ -180,7 +180,7 @@ it("sends the agent one message, however often the user clicks", async () => {
   await expect(send()).rejects.toThrow("No comments to send");
   await review.clearSent({ sessionId });
   expect(await review.list({ sessionId })).toEqual([]);
-  expect(agentLog(place.agentDir)).toEqual([]);
+  expect(agentLog(sandbox.agentDir)).toEqual([]);
 });
 
 it("keeps comments as unsent if the agent didn't get them", async () => {

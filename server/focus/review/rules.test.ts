@@ -21,13 +21,12 @@ describe("a comment's lines", () => {
     ["deleted", [...lines.slice(0, 9), ...lines.slice(12)], null],
     ["there twice, where the nearer ones are above", [...lines.slice(9, 12), ...lines.slice(12)], [1, 3]],
   ])("are found if they are %s", (_, now, expected) => {
-    const place = reanchor(now, commentOn(lines, 10, 12));
-    expect(place && [place.startLine, place.endLine]).toEqual(expected);
+    const range = reanchor(now, commentOn(lines, 10, 12));
+    expect(range && [range.startLine, range.endLine]).toEqual(expected);
   });
 
   it("are the nearest match, or the upper one of two equally near matches", () => {
-    const at = (...places: number[]) =>
-      numbered(20).map((line, at) => (places.includes(at + 1) ? "x" : line));
+    const at = (...lines: number[]) => numbered(20).map((line, at) => (lines.includes(at + 1) ? "x" : line));
     const comment = { startLine: 9, endLine: 9, anchor: "x" };
     expect(reanchor(at(3, 17), comment)?.startLine).toBe(3);
     expect(reanchor(at(5, 13), comment)?.startLine).toBe(5);
@@ -106,10 +105,10 @@ describe("a reviewer's reply", () => {
 });
 
 it("tells the agent which lines each comment is about", () => {
-  const place = { path: "src/a.PY", startLine: 3, endLine: 3 };
+  const range = { path: "src/a.PY", startLine: 3, endLine: 3 };
   const comments = [
-    { ...place, body: " Why?\n\nTell. " },
-    { ...place, endLine: 5, body: "", suggestion: "a\n````\n" },
+    { ...range, body: " Why?\n\nTell. " },
+    { ...range, endLine: 5, body: "", suggestion: "a\n````\n" },
   ];
   expect(reviewFeedbackText(comments)).toBe(
     `Review of your changes (2 comments):

@@ -8,9 +8,9 @@ export interface Listener {
 /** Parses the output of `ss -ltnpH`. */
 export function parseSs(listing: string): Listener[] {
   return listing.split("\n").flatMap((line) => {
-    const place = placeOf(line.trim().split(/\s+/)[3] ?? "");
-    if (!place) return [];
-    return [...line.matchAll(/pid=(\d+)/g)].map(([, pid]) => ({ pid: Number(pid), ...place }));
+    const address = hostAndPortOf(line.trim().split(/\s+/)[3] ?? "");
+    if (!address) return [];
+    return [...line.matchAll(/pid=(\d+)/g)].map(([, pid]) => ({ pid: Number(pid), ...address }));
   });
 }
 
@@ -20,13 +20,13 @@ export function parseLsof(listing: string): Listener[] {
   let pid: number | null = null;
   for (const line of listing.split("\n")) {
     if (line.startsWith("p")) pid = Number(line.slice(1));
-    const place = line.startsWith("n") ? placeOf(line.slice(1)) : null;
-    if (place && pid !== null) found.push({ pid, ...place });
+    const address = line.startsWith("n") ? hostAndPortOf(line.slice(1)) : null;
+    if (address && pid !== null) found.push({ pid, ...address });
   }
   return found;
 }
 
-function placeOf(address: string): Omit<Listener, "pid"> | null {
+function hostAndPortOf(address: string): Omit<Listener, "pid"> | null {
   const [, host = "", port] = /^(.*):(\d+)$/.exec(address) ?? [];
   return port === undefined ? null : { host: host.replace(/^\[(.*)\]$/, "$1"), port: Number(port) };
 }

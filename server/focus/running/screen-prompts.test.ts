@@ -5,14 +5,14 @@ import { openFocus } from "../manager/manager.fixture.js";
 const DOWN = "\x1b[B";
 
 it("answers each kind of question on the agent's screen with the right keys", async () => {
-  const { place, manager, id, begin } = await openFocus();
+  const { sandbox, manager, id, begin } = await openFocus();
   const { pid } = await begin();
   const ask = async (order: string) => {
     await manager.injectText(id, order);
     await expect.poll(() => manager.currentPrompt(id)).not.toBeNull();
-    return { menuId: manager.currentPrompt(id)?.id ?? "", from: bytesReceived(place.agentDir, pid).length };
+    return { menuId: manager.currentPrompt(id)?.id ?? "", from: bytesReceived(sandbox.agentDir, pid).length };
   };
-  const answers = () => agentLog(place.agentDir).filter(({ event }) => event === "answer");
+  const answers = () => agentLog(sandbox.agentDir).filter(({ event }) => event === "answer");
   const many = Array.from({ length: 11 }, (_, at) => `Colour${at + 1}`).join(" | ");
   for (const [order, index, keys, label] of [
     ["ask: First | Red | Green | Blue", 1, "2", "Green"],
@@ -28,12 +28,12 @@ it("answers each kind of question on the agent's screen with the right keys", as
     expect(await manager.answerPrompt(id, menuId, index)).toEqual({ freeText: false });
     await expect.poll(answers).toHaveLength(count + 1);
     expect(answers().at(-1)).toMatchObject({ label });
-    expect(bytesReceived(place.agentDir, pid).subarray(from).toString()).toBe(keys);
+    expect(bytesReceived(sandbox.agentDir, pid).subarray(from).toString()).toBe(keys);
     await expect.poll(() => manager.currentPrompt(id)).toBeNull();
     const late = manager.answerPrompt(id, menuId, index);
     await expect(late).rejects.toThrow("That prompt is no longer on Claude's screen");
   }
   await manager.kill(id);
   await expect(manager.injectText(id, "more")).rejects.toThrow("Session is not running");
-  await agentEvent(place.agentDir, "exit");
+  await agentEvent(sandbox.agentDir, "exit");
 });

@@ -2,7 +2,7 @@ import { appendFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { beforeEach, describe, expect, it } from "vitest";
 import type { FocusSession } from "../../../common/records/focus-session.js";
-import { openPlace } from "../../../test/bench/index.js";
+import { openSandbox } from "../../../test/bench/index.js";
 import { aSession } from "../session.fixture.js";
 import { modelCostUsd } from "./model-prices.js";
 import { FocusUsageTally } from "./usage-tally.js";
@@ -18,7 +18,7 @@ const used = (input_tokens: number, output_tokens: number) => ({ input_tokens, o
 let file: string;
 let tally: FocusUsageTally;
 beforeEach(() => {
-  file = join(openPlace().root, "talk.jsonl");
+  file = join(openSandbox().root, "talk.jsonl");
   tally = new FocusUsageTally(async (id) => (id === "talk" ? file : null));
 });
 

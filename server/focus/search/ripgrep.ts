@@ -77,7 +77,7 @@ async function run(job: SearchJob, collector: SearchCollector, only: readonly st
   return timedOut || truncated;
 }
 
-const PLACES = '"submatches":[';
+const SUBMATCHES = '"submatches":[';
 
 /**
  * Parses a match from ripgrep's output. A line of a minified file can have megabytes of match positions, so this only
@@ -85,26 +85,26 @@ const PLACES = '"submatches":[';
  */
 export function matchIn(line: string): { path: string; match: SearchMatch } | null {
   if (!line.startsWith('{"type":"match"')) return null;
-  const at = line.indexOf(PLACES);
-  const event = at < 0 ? null : parseJson(`${line.slice(0, at)}${PLACES}]}}`);
+  const at = line.indexOf(SUBMATCHES);
+  const event = at < 0 ? null : parseJson(`${line.slice(0, at)}${SUBMATCHES}]}}`);
   const data = isObject(event) && isObject(event.data) ? event.data : null;
   const [path, text] = [data?.path, data?.lines].map((value) => (isObject(value) ? value.text : null));
   const number = data?.line_number;
   if (typeof path !== "string" || typeof text !== "string" || typeof number !== "number") return null;
   const shown = text.replace(/\r?\n$/, "").slice(0, MATCH_TEXT_MAX);
-  const ranges = placesIn(line, at, shown);
+  const ranges = rangesIn(line, at, shown);
   return { path: path.replace(/^\.\//, ""), match: { line: number, text: shown, ranges } };
 }
 
 /** Converts ripgrep's positions from bytes to characters. */
-function placesIn(line: string, from: number, shown: string): [number, number][] {
+function rangesIn(line: string, from: number, shown: string): [number, number][] {
   const bytes = Buffer.from(shown);
   const charactersBefore = (offset: number) =>
     bytes.toString("utf8", 0, Math.min(offset, bytes.length)).length;
   const ranges: [number, number][] = [];
-  const place = /"start":(\d+),"end":(\d+)\}/g;
-  place.lastIndex = from;
-  for (let found = place.exec(line); found; found = place.exec(line)) {
+  const positions = /"start":(\d+),"end":(\d+)\}/g;
+  positions.lastIndex = from;
+  for (let found = positions.exec(line); found; found = positions.exec(line)) {
     const start = Number(found[1]);
     if (start >= bytes.length) break;
     ranges.push([charactersBefore(start), charactersBefore(Number(found[2]))]);

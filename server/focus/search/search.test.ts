@@ -1,21 +1,21 @@
 import { appendFileSync, mkdirSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { beforeEach, describe, expect, it } from "vitest";
-import { makeRepo, openPlace, type Place } from "../../../test/bench/index.js";
+import { makeRepo, openSandbox, type Sandbox } from "../../../test/bench/index.js";
 import { expandBraces, globToRegex, splitGlobList } from "./globs.js";
 import { ripgrepAvailable } from "./ripgrep.js";
 import { hasNestedRepetition } from "./search-regex.js";
 import { searchWorkspace } from "./search-workspace.js";
 import type { SearchEngine, SearchOptions } from "./types.js";
 
-let place: Place;
+let sandbox: Sandbox;
 let repo: string;
 beforeEach(() => {
-  place = openPlace({ apply: true });
+  sandbox = openSandbox({ apply: true });
   // Settings that users have for their own searches.
   const settings =
     "[grep]\ncolumn = true\nfullName = true\n[submodule]\nrecurse = true\n[color]\nui = always\n";
-  appendFileSync(join(place.home, ".gitconfig"), settings);
+  appendFileSync(join(sandbox.home, ".gitconfig"), settings);
 });
 
 const plain = { regex: false, caseSensitive: false, wholeWord: false };
@@ -39,7 +39,7 @@ describe.each(engines)("the engine %s", (engine) => {
     );
 
   beforeEach(async () => {
-    repo = await makeRepo({ place, files: { ".gitignore": "node_modules\n!keep.log\n", "a.txt": "" } });
+    repo = await makeRepo({ sandbox, files: { ".gitignore": "node_modules\n!keep.log\n", "a.txt": "" } });
     fill({
       "a.txt": "héllo wörld\r\na.b\naxb\n",
       "src/b.md": "Wörld World\n",
@@ -75,7 +75,7 @@ describe.each(engines)("the engine %s", (engine) => {
 });
 
 it.runIf(await ripgrepAvailable())("lets ripgrep match globs that only it understands", async () => {
-  repo = await makeRepo({ place, files: { "a.md": "x", "b.md": "x", "c.md": "x" } });
+  repo = await makeRepo({ sandbox, files: { "a.md": "x", "b.md": "x", "c.md": "x" } });
   const { files } = await searchWorkspace(
     repo,
     { ...plain, query: "x", include: "[ab].md" },
@@ -85,7 +85,7 @@ it.runIf(await ripgrepAvailable())("lets ripgrep match globs that only it unders
 });
 
 it("stops a regular expression that would never finish", async () => {
-  repo = await makeRepo({ place, files: { "a.txt": `${"aaab".repeat(20)}c\n` } });
+  repo = await makeRepo({ sandbox, files: { "a.txt": `${"aaab".repeat(20)}c\n` } });
   const stop = new AbortController();
   const options = { ...plain, regex: true, query: "^(a|aa|b)+$" };
   const search = searchWorkspace(repo, options, { engine: "walk", signal: stop.signal });

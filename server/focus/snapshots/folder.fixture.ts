@@ -15,10 +15,10 @@ export async function openFolder(files: Record<string, string> = {}) {
 /** Writes files. A text that starts with "-> " creates a symlink, and one that starts with "#!" an executable file. */
 export async function write(folder: string, files: Record<string, string>): Promise<void> {
   for (const [path, text] of Object.entries(files)) {
-    const place = join(folder, path);
-    await mkdir(dirname(place), { recursive: true });
-    if (text.startsWith("-> ")) await symlink(text.slice("-> ".length), place);
-    else await writeFile(place, text, { encoding: "latin1", mode: text.startsWith("#!") ? 0o755 : 0o644 });
+    const fullPath = join(folder, path);
+    await mkdir(dirname(fullPath), { recursive: true });
+    if (text.startsWith("-> ")) await symlink(text.slice("-> ".length), fullPath);
+    else await writeFile(fullPath, text, { encoding: "latin1", mode: text.startsWith("#!") ? 0o755 : 0o644 });
   }
 }
 
@@ -29,12 +29,12 @@ export async function contentOf(folder: string): Promise<Record<string, string>>
   for (const { name, parentPath } of entries) {
     // The name isn't valid UTF-8, so this decoded path doesn't exist.
     if (name.includes("\uFFFD")) continue;
-    const place = join(parentPath, name);
-    const stats = await lstat(place);
+    const fullPath = join(parentPath, name);
+    const stats = await lstat(fullPath);
     if (stats.isDirectory()) continue;
     const isProgram = stats.isFile() && (stats.mode & 0o100) !== 0;
-    const text = stats.isFile() ? await readFile(place, "latin1") : `-> ${await readlink(place)}`;
-    content[place.slice(folder.length + 1)] = `${isProgram ? "program " : ""}${text}`;
+    const text = stats.isFile() ? await readFile(fullPath, "latin1") : `-> ${await readlink(fullPath)}`;
+    content[fullPath.slice(folder.length + 1)] = `${isProgram ? "program " : ""}${text}`;
   }
   return content;
 }

@@ -13,7 +13,7 @@ import { join } from "node:path";
 import { beforeEach, expect, it, vi } from "vitest";
 import type { SnapshotSpec } from "../../../common/focus/snapshots.js";
 import { defaultConfig } from "../../../common/records/default-config.js";
-import { openPlace } from "../../../test/bench/index.js";
+import { openSandbox } from "../../../test/bench/index.js";
 import { createAppCaller } from "../../api/app-router.js";
 import { createServerContext } from "../../boot/create-server-context.js";
 import { FocusLockedError } from "../errors.js";
@@ -29,8 +29,8 @@ async function openServer() {
 }
 
 beforeEach(async () => {
-  const place = openPlace({ apply: true });
-  folder = join(place.root, "work");
+  const sandbox = openSandbox({ apply: true });
+  folder = join(sandbox.root, "work");
   mkdirSync(join(folder, "bin"), { recursive: true });
   server = await openServer();
   sessionId = (await server.store.createFrom("", { workingProjectDir: folder })).id;

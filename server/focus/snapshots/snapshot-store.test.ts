@@ -15,7 +15,7 @@ import {
 import { homedir } from "node:os";
 import { dirname, join } from "node:path";
 import { describe, expect, it, onTestFinished } from "vitest";
-import { filePlace, git, makeRepo } from "../../../test/bench/index.js";
+import { fileSandbox, git, makeRepo } from "../../../test/bench/index.js";
 import { contentOf, openFolder, write } from "./folder.fixture.js";
 import { SnapshotStore } from "./snapshot-store.js";
 
@@ -24,7 +24,7 @@ const END = { turn: 1, at: "end" } as const;
 
 /** Runs a shell script before each call of git, with the same arguments. The script may end the call. */
 async function beforeGit(script: string): Promise<void> {
-  const program = join(filePlace().binDir, "git");
+  const program = join(fileSandbox().binDir, "git");
   await writeFile(program, `#!/bin/sh\n${script}\nPATH="\${PATH#*:}" exec git "$@"\n`, { mode: 0o755 });
   onTestFinished(() => rm(program));
 }
@@ -210,7 +210,7 @@ describe("a capture", () => {
   it.each([
     ["the home folder", () => homedir()],
     ["the top of the disk", () => "/"],
-    ["a folder around the data directory", () => filePlace().root],
+    ["a folder around the data directory", () => fileSandbox().root],
   ])("refuses %s", async (_, folder) => {
     const { store } = await openFolder();
     const result = await new SnapshotStore(store.dir, folder()).capture("session");
@@ -331,11 +331,11 @@ describe("the store", () => {
     await beforeGit(
       `case "$*" in *" gc "*) echo gc >> "${calls}"; exec sleep 60;; *update-ref*) echo end >> "${calls}";; esac`,
     );
-    const upkeep = store.maintain();
+    const maintenance = store.maintain();
     await store.capture(END);
     await expect.poll(() => readFile(calls, "utf8")).toBe("end\ngc\n");
     expect(await store.has("turn")).toBe(true);
-    expect([await store.capture(START), await upkeep]).toEqual([{ ok: true }, { ok: true }]);
+    expect([await store.capture(START), await maintenance]).toEqual([{ ok: true }, { ok: true }]);
   });
 
   it("isn't recreated by a late capture", async () => {

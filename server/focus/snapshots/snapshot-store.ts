@@ -227,12 +227,12 @@ export class SnapshotStore {
   }
 
   private async record(refs: readonly string[]): Promise<void> {
-    const begun = timeNote(Date.now());
+    const startedAt = timeNote(Date.now());
     await updateIndex(this.git, "index");
     const tree = (await this.git.step("write-tree", ["write-tree"])).trim();
     const message = `focus ${refs.join(" ")}`;
     const commit = (
-      await this.git.step("commit-tree", ["commit-tree", tree, "-m", message, "-m", begun])
+      await this.git.step("commit-tree", ["commit-tree", tree, "-m", message, "-m", startedAt])
     ).trim();
     for (const ref of refs) await this.git.step("update-ref", ["update-ref", ref, commit]);
   }

@@ -93,7 +93,7 @@ const LEFTOVER = /^(?:\.?tmp[-_].+|.+\.lock|gc\.pid)$/;
  */
 export async function removeLeftovers({ dir }: StoreGit): Promise<void> {
   const files = await removeLeftoversIn(dir, { recursive: true });
-  const objects = files.filter(({ name }) => OBJECT.test(name)).map(placeOf);
+  const objects = files.filter(({ name }) => OBJECT.test(name)).map(pathOf);
   const areEmpty = await mapInParallel(objects, FILES_AT_ONCE, async (path) => (await sizeOf(path)) === 0);
   const empty = objects.filter((_, at) => areEmpty[at]);
   if (empty.length === 0) return;
@@ -117,7 +117,7 @@ export async function removeLeftoversOfPacking({ dir }: StoreGit): Promise<void>
  */
 const OBJECT = /^[0-9a-f]{38}$/;
 
-const placeOf = ({ parentPath, name }: Dirent) => join(parentPath, name);
+const pathOf = ({ parentPath, name }: Dirent) => join(parentPath, name);
 
 const sizeOf = (path: string) =>
   stat(path).then(
@@ -129,6 +129,6 @@ const sizeOf = (path: string) =>
 async function removeLeftoversIn(folder: string, { recursive }: { recursive: boolean }): Promise<Dirent[]> {
   const entries = await readdir(folder, { recursive, withFileTypes: true }).catch(() => []);
   const left = entries.filter(({ name }) => LEFTOVER.test(name));
-  for (const entry of left) await rm(placeOf(entry), { recursive: true, force: true });
+  for (const entry of left) await rm(pathOf(entry), { recursive: true, force: true });
   return left.length > 0 ? entries.filter(({ name }) => !LEFTOVER.test(name)) : entries;
 }

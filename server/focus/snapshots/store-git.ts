@@ -38,8 +38,8 @@ export class StoreGit {
 
   run(args: readonly string[], { index, ...options }: StoreGitOptions = {}): Promise<ProcessResult> {
     const isInFolder = FOLDER_COMMANDS.includes(args[0] ?? "");
-    const place = ["--git-dir", this.dir, ...(isInFolder ? ["--work-tree", this.workdir] : [])];
-    return gitApp(this.dir, [...SETTINGS, ...place, ...args], {
+    const folders = ["--git-dir", this.dir, ...(isInFolder ? ["--work-tree", this.workdir] : [])];
+    return gitApp(this.dir, [...SETTINGS, ...folders, ...args], {
       timeoutMs: DEFAULT_MS,
       ...options,
       env: { ...environment(), ...(index && { GIT_INDEX_FILE: join(this.dir, index) }) },

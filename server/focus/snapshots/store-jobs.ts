@@ -36,7 +36,7 @@ export function readWithStoreLock<T>(store: string, job: () => Promise<T>): Prom
  */
 export async function whenIdle<T>(store: string, job: (signal: AbortSignal) => Promise<T>): Promise<T> {
   for (;;) {
-    const begun = await queue.run(store, async () => {
+    const started = await queue.run(store, async () => {
       // Wait a moment, because a caller that waited for the last job may start another one.
       await nextTurn();
       if (open.has(store)) return null;
@@ -46,7 +46,7 @@ export async function whenIdle<T>(store: string, job: (signal: AbortSignal) => P
       maintenance.set(store, { ending, done });
       return { done };
     });
-    if (begun) return begun.done;
+    if (started) return started.done;
   }
 }
 

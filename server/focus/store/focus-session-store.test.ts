@@ -2,7 +2,7 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 
 import { join } from "node:path";
 import { beforeEach, describe, expect, it, vi } from "vitest";
 import { type FocusSession, MAX_CLIPS } from "../../../common/records/focus-session.js";
-import { openPlace } from "../../../test/bench/index.js";
+import { openSandbox } from "../../../test/bench/index.js";
 import {
   getFocusAssetsDir,
   getFocusDir,
@@ -16,7 +16,7 @@ import { FocusSessionStore } from "./focus-session-store.js";
 
 let store: FocusSessionStore;
 beforeEach(() => {
-  openPlace({ apply: true });
+  openSandbox({ apply: true });
   store = new FocusSessionStore();
 });
 

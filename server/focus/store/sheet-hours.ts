@@ -25,7 +25,7 @@ export function sheetHours(
     session.timeTask = undefined;
   };
   return {
-    place: ["focus", sessionId],
+    owner: ["focus", sessionId],
     async read() {
       const session = await store.get(sessionId);
       return { lost: session?.timeSent?.entry, task: session?.timeTask };

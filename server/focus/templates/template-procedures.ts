@@ -127,7 +127,7 @@ export async function shareTemplate(
     const replaced = await replaceShared(connection, session.sharedTemplateId, body);
     if (replaced !== null) return { id: replaced, removed };
     const { id } = await makeOnce(connection, {
-      wish: ["focus template", sessionId],
+      dedupeKey: ["focus template", sessionId],
       make: () => askCloud(connection, PATH, createdSchema, { method: "POST", json: body }),
       find: async (since) => {
         const left = await findUnclaimed(ctx, connection, { name: body.name, since });

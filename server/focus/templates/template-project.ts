@@ -27,7 +27,7 @@ export async function templateProject(registry: Registry, folder: string): Promi
   if (!real) return null;
   const projects = await gitProjects(registry);
   const checkout = findContainingProject(real, projects) ? null : await mainCheckoutOf(real);
-  const place = checkout === null ? real : await realpath(checkout).catch(() => checkout);
-  const project = findContainingProject(place, projects);
+  const realPath = checkout === null ? real : await realpath(checkout).catch(() => checkout);
+  const project = findContainingProject(realPath, projects);
   return project ? { slug: project.slug, name: project.name } : null;
 }

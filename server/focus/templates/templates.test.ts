@@ -6,9 +6,9 @@ import type { FocusMcpServer } from "../../../common/records/focus-session.js";
 import {
   git,
   makeRepo,
-  openPlace,
+  openSandbox,
   openTeamCloud,
-  type Place,
+  type Sandbox,
   type TeamCloud,
 } from "../../../test/bench/index.js";
 import { createAppCaller } from "../../api/app-router.js";
@@ -110,12 +110,12 @@ it("shares no secrets, and names each one that it removes", () => {
 });
 
 describe("the team's templates", () => {
-  let place: Place;
+  let sandbox: Sandbox;
   let cloud: TeamCloud;
   let shared: Map<string, object>;
 
   beforeEach(async () => {
-    place = openPlace({ apply: true });
+    sandbox = openSandbox({ apply: true });
     cloud = await openTeamCloud();
     shared = new Map();
     const facts = { author: "Ann", mine: true, canDelete: true, updatedAt: "2026-01-01T00:00:00.000Z" };
@@ -137,17 +137,17 @@ describe("the team's templates", () => {
 
   /** Opens a team member's computer with its own clone. */
   async function openComputer(withCloud = true) {
-    openPlace({ apply: true });
+    openSandbox({ apply: true });
     const access = withCloud ? { workersUrl: cloud.url, apiToken: cloud.token } : null;
     const ctx = { ...createServerContext(defaultConfig()), getCloudConfig: () => access };
-    const repo = await makeRepo({ place });
+    const repo = await makeRepo({ sandbox });
     await ctx.registry.add(repo, "Site");
     return { repo, ctx, store: await ctx.getFocusStore(), app: createAppCaller(ctx).focus };
   }
 
   it("start in the colleague's own clone, and are replaced when they are shared again", async () => {
     const { repo, store, app } = await openComputer();
-    const worktree = join(place.root, "tree");
+    const worktree = join(sandbox.root, "tree");
     await git(repo, "worktree", "add", "-q", worktree);
     const setup = {
       workingProjectDir: worktree,

@@ -1,14 +1,14 @@
 import { gitRead } from "../../agents/git/run-git.js";
 import type { GitPath } from "../git-path.js";
 
-const LOOK_MS = 5_000;
+const CHECK_LIMIT_MS = 5_000;
 const IGNORED_MS = 10_000;
 const NO_REPOSITORY = /not a git repository/i;
 
 /** Throws if git fails, or if the user must allow the folder first. */
 export async function isInsideWorkTree(folder: string): Promise<boolean> {
   const args = ["rev-parse", "--is-inside-work-tree"];
-  const { code, stdout, stderr } = await gitRead(folder, args, { timeoutMs: LOOK_MS });
+  const { code, stdout, stderr } = await gitRead(folder, args, { timeoutMs: CHECK_LIMIT_MS });
   if (code !== 0 && !NO_REPOSITORY.test(stderr))
     throw new Error(stderr.trim() || "Git did not answer in time.");
   return code === 0 && stdout.trim() === "true";
@@ -86,6 +86,6 @@ export async function ignoredPaths(
 }
 
 async function isTopOfWorkTree(folder: string): Promise<boolean> {
-  const options = { timeoutMs: LOOK_MS, check: true };
+  const options = { timeoutMs: CHECK_LIMIT_MS, check: true };
   return (await gitRead(folder, ["rev-parse", "--show-prefix"], options)).stdout.trim() === "";
 }

@@ -24,9 +24,9 @@ async function watchFolder(folder: string) {
     /** Waits for an event about the path, and returns all file events since the last call. */
     async filesUntil(path: string): Promise<string[]> {
       await expect.poll(() => files().some((line) => line.endsWith(` ${path}`)), { interval: 5 }).toBe(true);
-      const told = files();
+      const reported = files();
       events.length = 0;
-      return told;
+      return reported;
     },
   };
 }
@@ -81,8 +81,8 @@ describe("changes in a folder", () => {
     expect(watched.events).toEqual([{ kind: "watch", mode: "ok" }]);
     await change(folder);
     await writeFile(join(folder, "zz"), "");
-    const told = await watched.filesUntil("zz");
-    expect(told.sort()).toEqual([...expected, "add zz"].sort());
+    const reported = await watched.filesUntil("zz");
+    expect(reported.sort()).toEqual([...expected, "add zz"].sort());
   });
 
   it("are reported in new nested folders, and in folders that replace others", async () => {

@@ -104,17 +104,17 @@ export class FolderWatcher {
     this.files.close();
     if (this.isClosed) return;
     let known = await readFileTimes(this.realRoot);
-    const lookLater = () => {
+    const checkLater = () => {
       if (this.isClosed) return;
       this.timer = setTimeout(async () => {
         const now = await readFileTimes(this.realRoot);
         await this.report(changesBetween(known, now));
         known = now;
-        lookLater();
+        checkLater();
       }, this.pollMs).unref();
     };
     if (!this.isClosed) this.send({ kind: "watch", mode: "polling", reason });
-    lookLater();
+    checkLater();
   }
 
   private async report(changes: readonly TreeChange[]): Promise<void> {

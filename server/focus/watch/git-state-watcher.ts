@@ -4,7 +4,7 @@ import { TreeWatcher } from "./tree-watcher.js";
 
 /** The files in a git folder that change with commits, checkouts, staging and merges. */
 const STATE_FILES = ["HEAD", "index", "MERGE_HEAD", "packed-refs"];
-const LOOK_MS = 5_000;
+const CHECK_LIMIT_MS = 5_000;
 const NOTICE_MS = 100;
 
 /** Reports changes to the state of a folder's repository. */
@@ -24,7 +24,7 @@ export class GitStateWatcher {
   /** Watches the repository that git finds now, if any. Returns whether it is a different one than before. */
   async follow(): Promise<boolean> {
     const args = ["rev-parse", "--git-dir", "--git-common-dir"];
-    const result = await gitRead(this.folder, args, { timeoutMs: LOOK_MS }).catch(() => null);
+    const result = await gitRead(this.folder, args, { timeoutMs: CHECK_LIMIT_MS }).catch(() => null);
     const found = result?.code === 0 ? result.stdout : "";
     if (found === this.watched || this.isClosed) return false;
     for (const watcher of this.watchers) watcher.close();

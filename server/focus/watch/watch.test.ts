@@ -2,16 +2,16 @@ import { mkdirSync, renameSync, rmSync, symlinkSync, writeFileSync } from "node:
 import { join } from "node:path";
 import { beforeEach, describe, expect, it, onTestFinished, vi } from "vitest";
 import type { FocusWatchEvent } from "../../../common/focus/live-events.js";
-import { git, makeRepo, openPlace, type Place } from "../../../test/bench/index.js";
+import { git, makeRepo, openSandbox, type Sandbox } from "../../../test/bench/index.js";
 import { FolderWatcher } from "./folder-watcher.js";
 import { WatcherPool } from "./watcher-pool.js";
 
-let place: Place;
+let sandbox: Sandbox;
 let folder: string;
 let events: FocusWatchEvent[];
 beforeEach(async () => {
-  place = openPlace({ apply: true });
-  folder = await makeRepo({ place, files: { "a.txt": "a", "src/b.txt": "b", ".gitignore": "*.log\n" } });
+  sandbox = openSandbox({ apply: true });
+  folder = await makeRepo({ sandbox, files: { "a.txt": "a", "src/b.txt": "b", ".gitignore": "*.log\n" } });
   events = [];
 });
 
@@ -44,12 +44,12 @@ describe("a watched folder", () => {
   });
 
   it("doesn't report ignored or partly written files, or those in folders like node_modules", async () => {
-    symlinkSync(place.root, at("outside"));
+    symlinkSync(sandbox.root, at("outside"));
     await open();
     mkdirSync(at("node_modules/x"), { recursive: true });
     const saving = ".a.txt.voxbury-0123456789ab.tmp";
     for (const path of ["node_modules/x/y", "x.log", saving, "last.txt"]) writeFileSync(at(path), "");
-    writeFileSync(join(place.root, "elsewhere"), "");
+    writeFileSync(join(sandbox.root, "elsewhere"), "");
     await expect.poll(seen).toEqual(["add last.txt"]);
   });
 

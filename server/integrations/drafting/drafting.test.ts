@@ -15,9 +15,9 @@ beforeEach(async () => {
   clearCurrentBrand();
   box = await openMailbox();
 });
-const answer = (draft: object) => steerAgent(box.place.agentDir, { printAnswers: [{ answer: draft }] });
-const startOf = () => agentLog(box.place.agentDir).find(({ event }) => event === "start");
-const askedOf = () => agentLog(box.place.agentDir).find(({ event }) => event === "print");
+const answer = (draft: object) => steerAgent(box.sandbox.agentDir, { printAnswers: [{ answer: draft }] });
+const startOf = () => agentLog(box.sandbox.agentDir).find(({ event }) => event === "start");
+const askedOf = () => agentLog(box.sandbox.agentDir).find(({ event }) => event === "print");
 const request = { instruction: "Say yes", tone: "Warm" };
 
 describe("a reply", () => {
@@ -67,7 +67,7 @@ describe("a reply", () => {
   });
 
   it("may use the app's skills, and only those", async () => {
-    const cwd = join(box.place.root, "skills");
+    const cwd = join(box.sandbox.root, "skills");
     mkdirSync(cwd);
     const chips = {
       ...box.ctx.chips,
@@ -116,7 +116,7 @@ it("keeps a mail from imitating another mail or our request", () => {
 });
 
 it("uses a template only for the organization that is signed in, and includes its rules once", async () => {
-  const folder = join(box.place.dataDir, "brand");
+  const folder = join(box.sandbox.dataDir, "brand");
   mkdirSync(folder);
   writeFileSync(join(folder, "email-template.html"), "<table>");
   writeFileSync(join(folder, "email-template.html.org"), "org-1");

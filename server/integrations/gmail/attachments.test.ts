@@ -1,7 +1,12 @@
 import { randomBytes } from "node:crypto";
 import { readdirSync, readFileSync } from "node:fs";
 import { beforeEach, describe, expect, it } from "vitest";
-import { type GoogleAccount, openGoogleAccount, openPlace, type Place } from "../../../test/bench/index.js";
+import {
+  type GoogleAccount,
+  openGoogleAccount,
+  openSandbox,
+  type Sandbox,
+} from "../../../test/bench/index.js";
 import { getEmailAttachmentsDir } from "../../store/paths.js";
 import { attachmentFileName } from "./attachment-files.js";
 import { downloadAttachments } from "./download-attachments.js";
@@ -10,11 +15,11 @@ import { getGmailThread } from "./gmail-messages.js";
 import { attachmentParts } from "./mail-text.js";
 
 let google: GoogleAccount;
-let place: Place;
+let sandbox: Sandbox;
 beforeEach(async () => {
   google = await openGoogleAccount();
-  place = openPlace({ apply: true, env: google.env });
-  google.connect(place.dataDir);
+  sandbox = openSandbox({ apply: true, env: google.env });
+  google.connect(sandbox.dataDir);
 });
 
 describe("downloadAttachments", () => {

@@ -81,12 +81,12 @@ const lettersOf = (text: string) =>
  */
 function isTextContained(text: string, seen: string): boolean {
   const letters = lettersOf(seen);
-  let place = 0;
+  let position = 0;
   for (const line of letters ? text.split("\n") : []) {
     for (const [piece] of lettersOf(line.replace(LIST_NUMBER, "")).matchAll(PIECE)) {
-      const found = letters.indexOf(piece, place);
+      const found = letters.indexOf(piece, position);
       if (found < 0) return false;
-      place = found + piece.length;
+      position = found + piece.length;
     }
   }
   return true;

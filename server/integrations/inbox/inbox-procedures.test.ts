@@ -181,13 +181,13 @@ it("doesn't archive a thread if a mail came after the list was loaded", async ()
 });
 
 it("ignores drafts, unless the thread has nothing else", async () => {
-  const { app, google, place } = box;
+  const { app, google, sandbox } = box;
   box.receive("t", "ann@client.example", "Please add the tax.");
   google.drafts.create("Subject: Re\r\n\r\nIgnore this", "t");
   expect((await app.inbox.thread({ threadId: "t" })).messages.map(({ messageId }) => messageId)).toEqual([
     "t",
   ]);
-  steerAgent(place.agentDir, {
+  steerAgent(sandbox.agentDir, {
     printAnswers: [{ match: "Ignore this" }, { answer: { type: "task", task: "Add the tax" } }],
   });
   expect(await app.inbox.inferTask({ threadId: "t" })).toEqual({
@@ -226,16 +226,16 @@ it("keeps a thread in the project that the user chose", async () => {
     await ctx.registry.updateMeta(name.toLowerCase(), { clientDomains: [`${name.toLowerCase()}.example`] });
   }
   box.receive("t", "ann@shop.example", "Hello", { headers: { Cc: "bob@blog.example" } });
-  const place = async () => (await app.inbox.list({})).threads[0]?.project?.slug;
-  expect(await place()).toBeUndefined();
+  const projectSlug = async () => (await app.inbox.list({})).threads[0]?.project?.slug;
+  expect(await projectSlug()).toBeUndefined();
   await app.inbox.assignProject({ threadId: "t", from: "ann@shop.example", slug: "shop" });
-  expect(await place()).toBe("shop");
+  expect(await projectSlug()).toBe("shop");
   // A card that is created later overrides the user's choice, until its project is removed.
   const thread = { threadId: "t", from: "Ann", subject: "Tax", snippet: "Please" };
   await app.inbox.convertToTask({ ...thread, projectSlug: "blog" });
-  expect(await place()).toBe("blog");
+  expect(await projectSlug()).toBe("blog");
   await ctx.registry.remove("blog");
-  expect(await place()).toBe("shop");
+  expect(await projectSlug()).toBe("shop");
 });
 
 it("offers no mail that already has a card, whichever screen created it", async () => {
@@ -287,7 +287,7 @@ it("returns the card even if its thread can't be marked", async () => {
   const { cardId } = await app.inbox.convertToTask(thread);
   expect(cardId).not.toBe(finished);
   expect((await app.inbox.list({})).triage).toMatchObject({ t: { converted: true, card: { cardId } } });
-  await ensureDir(`${box.place.dataDir}/inbox`);
+  await ensureDir(`${box.sandbox.dataDir}/inbox`);
   writeFileSync(getInboxTriagePath("gmail"), "{");
   expect(await app.inbox.convertToTask(thread)).toMatchObject({ slug: "shop" });
 });

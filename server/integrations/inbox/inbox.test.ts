@@ -1,7 +1,7 @@
 import { readFileSync, writeFileSync } from "node:fs";
 import { beforeEach, describe, expect, it } from "vitest";
 import { defaultConfig } from "../../../common/records/default-config.js";
-import { agentLog, openGoogleAccount, openPlace, steerAgent } from "../../../test/bench/index.js";
+import { agentLog, openGoogleAccount, openSandbox, steerAgent } from "../../../test/bench/index.js";
 import { createServerContext } from "../../boot/create-server-context.js";
 import { getCardAssetsDir, getInboxTriagePath } from "../../store/paths.js";
 import { getMailProvider } from "../mail/mail-provider.js";
@@ -45,7 +45,7 @@ describe("a thread's project", () => {
 });
 
 describe("the triage file", () => {
-  beforeEach(() => void openPlace({ apply: true }));
+  beforeEach(() => void openSandbox({ apply: true }));
 
   it("keeps the fields that a change doesn't name, and is never overwritten if it is damaged", async () => {
     const card = { slug: "acme", cardId: "1", title: "T" };
@@ -107,23 +107,23 @@ describe("the task of a thread", () => {
   });
 
   it("is inferred from the last messages, by an agent without tools", async () => {
-    const place = openPlace({ apply: true });
+    const sandbox = openSandbox({ apply: true });
     const messages = Array.from({ length: 15 }, (_, index) => ({ from: "a", body: `B${index}` }));
     expect(renderThreadForInference(messages)).toMatch(/^--- Message 1 from a ---\n> B3\n/);
-    steerAgent(place.agentDir, { printAnswers: [{ answer: { type: "task", task: "Add the tax" } }] });
+    steerAgent(sandbox.agentDir, { printAnswers: [{ answer: { type: "task", task: "Add the tax" } }] });
     expect(await inferTaskFromThread("Tax", messages)).toMatchObject({
       task: "Add the tax",
       messageCount: 15,
     });
-    const args = JSON.stringify(agentLog(place.agentDir).find(({ event }) => event === "start"));
+    const args = JSON.stringify(agentLog(sandbox.agentDir).find(({ event }) => event === "start"));
     expect(args).toContain('"--tools","","--strict-mcp-config"');
   });
 });
 
 it("creates one card for a thread, with its pictures", async () => {
   const google = await openGoogleAccount();
-  const place = openPlace({ apply: true, env: google.env });
-  google.connect(place.dataDir);
+  const sandbox = openSandbox({ apply: true, env: google.env });
+  google.connect(sandbox.dataDir);
   const picture = { filename: "", mimeType: "image/png", content: Buffer.from("png"), cid: "a" };
   // Some mail programs give every attachment a content id.
   const list = { filename: "prices.pdf", mimeType: "application/pdf", content: Buffer.from("%"), cid: "b" };

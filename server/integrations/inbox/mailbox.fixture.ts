@@ -1,19 +1,19 @@
 import { defaultConfig } from "../../../common/records/default-config.js";
 import type { MailMessage } from "../../../test/bench/google-mail.js";
-import { openGoogleAccount, openPlace } from "../../../test/bench/index.js";
+import { openGoogleAccount, openSandbox } from "../../../test/bench/index.js";
 import { createAppCaller } from "../../api/app-router.js";
 import { createServerContext } from "../../boot/create-server-context.js";
 
 /** A server whose user has connected a mailbox. */
 export async function openMailbox() {
   const google = await openGoogleAccount();
-  const place = openPlace({ apply: true, env: google.env });
-  google.connect(place.dataDir);
+  const sandbox = openSandbox({ apply: true, env: google.env });
+  google.connect(sandbox.dataDir);
   const ctx = createServerContext(defaultConfig());
   let minute = google.mails.length;
   return {
     google,
-    place,
+    sandbox,
     ctx,
     app: createAppCaller(ctx),
     /** Adds a thread's next message. The first one has the thread's own id. */

@@ -1,7 +1,12 @@
 import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { beforeEach, describe, expect, it } from "vitest";
-import { type GoogleAccount, openGoogleAccount, openPlace, type Place } from "../../../test/bench/index.js";
+import {
+  type GoogleAccount,
+  openGoogleAccount,
+  openSandbox,
+  type Sandbox,
+} from "../../../test/bench/index.js";
 import { setGoogleOAuthClient } from "./google-client.js";
 import { disconnect, googleStatus } from "./google-procedures.js";
 import { handleGoogleOAuthCallback, startGoogleAuth } from "./google-sign-in.js";
@@ -10,14 +15,14 @@ import { dropAccessToken, getGmailAccessToken } from "./google-token.js";
 const PORT = 7890;
 
 let google: GoogleAccount;
-let place: Place;
+let sandbox: Sandbox;
 beforeEach(async () => {
   google = await openGoogleAccount();
-  place = openPlace({ apply: true, env: google.env });
+  sandbox = openSandbox({ apply: true, env: google.env });
   setGoogleOAuthClient(undefined, undefined);
   dropAccessToken("google-token");
 });
-const file = () => join(place.dataDir, "google/credentials.json");
+const file = () => join(sandbox.dataDir, "google/credentials.json");
 const stored = () => JSON.parse(readFileSync(file(), "utf8"));
 const tokenCalls = () => google.requests.filter(({ path }) => path === "/token").length;
 

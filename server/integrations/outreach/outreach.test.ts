@@ -1,6 +1,6 @@
 import { expect, it } from "vitest";
 import { defaultConfig } from "../../../common/records/default-config.js";
-import { openPlace } from "../../../test/bench/index.js";
+import { openSandbox } from "../../../test/bench/index.js";
 import { createAppCaller } from "../../api/app-router.js";
 import { createServerContext } from "../../boot/create-server-context.js";
 import { batchSizeWarning, parseProspects } from "./prospects.js";
@@ -40,7 +40,7 @@ it("republishes everything in small sweeps", () => {
 });
 
 it("creates one card for each prospect once all questions are answered", async () => {
-  openPlace({ apply: true });
+  openSandbox({ apply: true });
   const ctx = createServerContext(defaultConfig());
   const app = createAppCaller(ctx);
   await ctx.registry.add("", "Outreach");
@@ -51,18 +51,18 @@ it("creates one card for each prospect once all questions are answered", async (
     credibilityHook: "We live next door.",
     previewHost: "https://preview.example/",
   };
-  const place = { slug: "outreach", columnId: "backlog" };
+  const column = { slug: "outreach", columnId: "backlog" };
   expect(await app.outreach.plan(answers)).toMatchObject({ ready: false, missing: [{ key: "disclaimer" }] });
-  await expect(app.outreach.createBatch({ ...answers, ...place })).rejects.toThrow(
+  await expect(app.outreach.createBatch({ ...answers, ...column })).rejects.toThrow(
     "Answer these first: Disclaimer",
   );
-  const batch = await app.outreach.createBatch({ ...answers, ...place, disclaimer: "A draft." });
+  const batch = await app.outreach.createBatch({ ...answers, ...column, disclaimer: "A draft." });
   expect(batch).toMatchObject({ expected: 2, allCreated: true, failed: [] });
   const [card] = await (await ctx.getBoardManager("outreach")).getCards("backlog");
   expect(card).toMatchObject({ title: "baker.example · outreach", baseRef: "main" });
   expect(card?.prompt).toContain("Publishes to: https://preview.example/baker/v1/");
   // The response got lost, and the user tries again.
-  const again = { ...answers, ...place, disclaimer: "A draft.", prospects: "mill.example\nnew.example" };
+  const again = { ...answers, ...column, disclaimer: "A draft.", prospects: "mill.example\nnew.example" };
   expect(await app.outreach.createBatch(again)).toMatchObject({
     existing: ["mill.example"],
     created: [{ host: "new.example" }],

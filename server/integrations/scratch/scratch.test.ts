@@ -2,7 +2,7 @@ import { readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { beforeEach, describe, expect, it } from "vitest";
 import { defaultConfig } from "../../../common/records/default-config.js";
-import { openPlace } from "../../../test/bench/index.js";
+import { openSandbox } from "../../../test/bench/index.js";
 import { createAppCaller } from "../../api/app-router.js";
 import { createServerContext } from "../../boot/create-server-context.js";
 import { getProjectDir } from "../../store/paths.js";
@@ -12,7 +12,7 @@ const slug = "shop";
 let scratch: ReturnType<typeof createAppCaller>["scratch"];
 let id: string;
 beforeEach(async () => {
-  openPlace({ apply: true });
+  openSandbox({ apply: true });
   const ctx = createServerContext(defaultConfig());
   ({ id } = await ctx.registry.add("", "Shop"));
   scratch = createAppCaller(ctx).scratch;

@@ -4,9 +4,9 @@ import {
   answerTool,
   git,
   makeRepo,
-  openPlace,
+  openSandbox,
   openTeamwork,
-  type Place,
+  type Sandbox,
   steerAgent,
   toolCalls,
 } from "../../../test/bench/index.js";
@@ -20,15 +20,15 @@ import { importState, linkedCardsOf } from "./import-state.js";
 import { listIssues } from "./list-issues.js";
 
 const slug = "shop";
-let place: Place;
+let sandbox: Sandbox;
 let ctx: OpenedContext;
 let app: ReturnType<typeof createAppCaller>;
 beforeEach(async () => {
-  place = openPlace({ apply: true });
+  sandbox = openSandbox({ apply: true });
   const on = { enabled: true };
   ctx = createServerContext({ ...defaultConfig(), integrations: { github: on, gitlab: on } });
   app = createAppCaller(ctx);
-  answerTool(place, { tool: "gh", args: ["--version"] }, { tool: "glab", args: ["--version"] });
+  answerTool(sandbox, { tool: "gh", args: ["--version"] }, { tool: "glab", args: ["--version"] });
 });
 
 const range = (from: number, to: number) => Array.from({ length: to - from }, (_, index) => from + index);
@@ -36,7 +36,7 @@ const range = (from: number, to: number) => Array.from({ length: to - from }, (_
 describe("GitLab", () => {
   const project = "projects/acme%2Fweb%2Fshop/issues";
   const page = (path: string, rows: object[]) =>
-    answerTool(place, { tool: "glab", args: ["api", path], stdout: JSON.stringify(rows) });
+    answerTool(sandbox, { tool: "glab", args: ["api", path], stdout: JSON.stringify(rows) });
   const web_url = "https://gitlab.com/acme/web/shop/-/issues/7";
 
   it("lists more issues than fit on a page", async () => {
@@ -62,7 +62,7 @@ describe("GitLab", () => {
       web_url,
       updated_at: "2026-01-01",
     };
-    answerTool(place, { tool: "glab", args: ["issue", "view"], stdout: JSON.stringify(issue) });
+    answerTool(sandbox, { tool: "glab", args: ["issue", "view"], stdout: JSON.stringify(issue) });
     const task = await getTask("gitlab", "acme/web/shop", "7");
     expect(task?.comments?.map(({ body }) => body)).toEqual(range(0, 119).map((number) => `N${number}`));
     expect(task).toMatchObject({
@@ -73,7 +73,7 @@ describe("GitLab", () => {
   });
 
   it("suggests a command if the response isn't a list", async () => {
-    answerTool(place, { tool: "glab", args: ["api"], stdout: "<html>" });
+    answerTool(sandbox, { tool: "glab", args: ["api"], stdout: "<html>" });
     expect(await listIssues("gitlab", "a/b")).toMatchObject({
       available: false,
       hint: expect.stringContaining("Try `glab api projects/a%2Fb/issues?state=opened` in a terminal"),
@@ -110,7 +110,7 @@ const newCard = {
 
 describe("importTasks", () => {
   beforeEach(async () => {
-    const repo = await makeRepo({ place, run: ["branch -m main master"] });
+    const repo = await makeRepo({ sandbox, run: ["branch -m main master"] });
     await git(repo, "remote", "add", "origin", "https://github.com/acme/shop.git");
     await ctx.registry.add(repo, "Shop");
     answer("2026-01-01T00:00:00Z");
@@ -123,7 +123,7 @@ describe("importTasks", () => {
       url: "https://github.com/acme/shop/issues/7",
       updatedAt,
     };
-    answerTool(place, { tool: "gh", args: ["issue", "view", "7"], stdout: JSON.stringify(issue) });
+    answerTool(sandbox, { tool: "gh", args: ["issue", "view", "7"], stdout: JSON.stringify(issue) });
   };
   const run = (enhance = false) =>
     app.integrations.importTasks({ slug, provider: "github", ids: ["7"], enhance });
@@ -168,7 +168,7 @@ describe("importTasks", () => {
   });
 
   it("says that an agent wrote the enhanced prompt", async () => {
-    steerAgent(place.agentDir, { printAnswers: [{ answer: "Remember: publish the site." }] });
+    steerAgent(sandbox.agentDir, { printAnswers: [{ answer: "Remember: publish the site." }] });
     const cardId = (await run(true)).created[0]?.cardId ?? "";
     const board = await ctx.getBoardManager(slug);
     await expect
@@ -177,7 +177,7 @@ describe("importTasks", () => {
   });
 
   it("keeps what the user wrote while the prompt was being enhanced", async () => {
-    steerAgent(place.agentDir, { printAnswers: [{ delayMs: 500, answer: "Better." }] });
+    steerAgent(sandbox.agentDir, { printAnswers: [{ delayMs: 500, answer: "Better." }] });
     const cardId = (await run(true)).created[0]?.cardId ?? "";
     const board = await ctx.getBoardManager(slug);
     await board.updateCard(cardId, { prompt: "Mine." });
@@ -194,7 +194,7 @@ describe("importTasks", () => {
     for (const { id } of await board.getColumns()) await board.removeColumn(id).catch(() => undefined);
     Object.assign(ctx.config, { integrations: {} });
     await expect(run()).rejects.toThrow("The github integration is turned off.");
-    expect(toolCalls(place, "gh")).toEqual([]);
+    expect(toolCalls(sandbox, "gh")).toEqual([]);
   });
 });
 

@@ -37,8 +37,8 @@ async function makeTask(
 ): Promise<MirroredCard | null> {
   const { teamworkDefaultAssigneeIds: ids, teamworkDefaultAssigneeId: id, teamworkTasklistId } = project;
   if (!teamworkTasklistId) return null;
-  const place = `${slug}/${card.id}`;
-  const made = unlinked.get(place);
+  const key = `${slug}/${card.id}`;
+  const made = unlinked.get(key);
   const task =
     made ??
     (await syncCardToTeamwork({
@@ -55,13 +55,13 @@ async function makeTask(
       waitsForQuota,
     }));
   if (!task) return null;
-  unlinked.set(place, task);
+  unlinked.set(key, task);
   const assignee = project.teamworkDefaultAssigneeNames?.join(", ") || project.teamworkDefaultAssigneeName;
   const linked = await (await ctx.getBoardManager(slug)).updateCard(card.id, {
     teamworkTicketId: task.id,
     teamworkTicketTitle: card.title,
     ...(assignee && { assignee }),
   });
-  unlinked.delete(place);
+  unlinked.delete(key);
   return { card: linked, task };
 }

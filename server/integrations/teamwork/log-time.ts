@@ -33,7 +33,7 @@ export interface TimelogInput {
 }
 
 /** How long to wait for the list of existing entries. Short, because the user is waiting for the new entry. */
-const LOOK_LIMIT_MS = 5_000;
+const CHECK_LIMIT_MS = 5_000;
 
 export interface LoggedToTeamwork {
   ok: true;
@@ -134,7 +134,7 @@ async function equalTimelogs(
 ): Promise<string[]> {
   const [me, answer] = await Promise.all([
     myTeamworkPersonId(site, signal),
-    askTeamwork(site, sought.path, { limitMs: LOOK_LIMIT_MS, signal }),
+    askTeamwork(site, sought.path, { limitMs: CHECK_LIMIT_MS, signal }),
   ]);
   // The task was deleted, and its time entries with it, so there are none.
   if (answer.status === 404) return [];

@@ -1,5 +1,5 @@
 import { beforeEach, describe, expect, it } from "vitest";
-import { openPlace, openTeamwork, steerAgent, type TeamworkService } from "../../../test/bench/index.js";
+import { openSandbox, openTeamwork, steerAgent, type TeamworkService } from "../../../test/bench/index.js";
 import { updateConfig } from "../../store/config.js";
 import { configure, disconnect, isConfigured } from "./connection.js";
 import { estimateHumanTime } from "./estimate-human-time.js";
@@ -18,7 +18,7 @@ import {
 let teamwork: TeamworkService;
 let agentDir: string;
 beforeEach(async () => {
-  agentDir = openPlace({ apply: true }).agentDir;
+  agentDir = openSandbox({ apply: true }).agentDir;
   teamwork = await openTeamwork();
   await configure({ siteUrl: `${teamwork.url}/`, apiKey: "ada-key" });
 });

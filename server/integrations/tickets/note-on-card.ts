@@ -19,8 +19,8 @@ const AUTHORS: Record<FailureKind, string> = { status: "Marrowby", time: "Time" 
 /** Reports a failure that happened in the background, with a badge on the card and in its notes. Never throws. */
 export async function noteOnCard(kind: FailureKind, failure: CardFailure): Promise<void> {
   const { slug, board, cardId, issueKey, message } = failure;
-  const tell = (text: string) => log(TAGS[kind], `${slug}/${cardId}: ${text}`, "warn");
-  tell(message);
+  const report = (text: string) => log(TAGS[kind], `${slug}/${cardId}: ${text}`, "warn");
+  report(message);
   // If the card was deleted, add no notice. Another card may get its id, and this failure has nothing to do with that
   // card.
   const card = await board.getCard(cardId).catch(() => undefined);
@@ -29,7 +29,7 @@ export async function noteOnCard(kind: FailureKind, failure: CardFailure): Promi
   try {
     await writeNotice(slug, cardId, kind, { issueKey, message, at: now.toISOString() });
   } catch (error) {
-    tell(`notice not saved: ${errorMessage(error)}`);
+    report(`notice not saved: ${errorMessage(error)}`);
   }
   // A ticket that can't follow its card fails at each move, so that is noted once. Missing hours are noted each time.
   const isKnown = (notes = "") => kind === "status" && notes.includes(message);
@@ -39,6 +39,6 @@ export async function noteOnCard(kind: FailureKind, failure: CardFailure): Promi
       isKnown(notes) ? notes : appendCardNote(notes, message, now, AUTHORS[kind]),
     );
   } catch (error) {
-    tell(`note not saved: ${errorMessage(error)}`);
+    report(`note not saved: ${errorMessage(error)}`);
   }
 }

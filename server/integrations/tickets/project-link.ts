@@ -62,7 +62,7 @@ export async function writeProjectLink(
     method: "PUT",
     json: patch,
     silenceMs: LIMIT_MS,
-    tell: reasonOr((status) => `Voxbury did not save the Marrowby link (HTTP ${status}).`),
+    explain: reasonOr((status) => `Voxbury did not save the Marrowby link (HTTP ${status}).`),
     ...(fetchFn && { send: fetchFn }),
   });
   if (patch.statusMap !== undefined && !("statusMap" in answer)) {

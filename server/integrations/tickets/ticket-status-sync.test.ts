@@ -3,7 +3,7 @@ import { defaultConfig } from "../../../common/records/default-config.js";
 import {
   type MarrowbyService,
   openMarrowby,
-  openPlace,
+  openSandbox,
   openTeamCloud,
   type TeamCloud,
 } from "../../../test/bench/index.js";
@@ -20,7 +20,7 @@ let ctx: OpenedContext;
 let board: BoardStore;
 
 beforeEach(async () => {
-  openPlace({ apply: true });
+  openSandbox({ apply: true });
   [marrowby, cloud] = await Promise.all([openMarrowby(), openTeamCloud()]);
   process.env.VOXBURY_API_TOKEN = cloud.token;
   await updateConfig((config) => {

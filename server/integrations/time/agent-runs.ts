@@ -37,14 +37,14 @@ export async function beginAgentRun(
   const time = now.toISOString();
   const fresh: AgentRunRecord = { startedAt: time, ...(agent && { agent }) };
   const times = await readCardTimes(slug, cardId);
-  const begun = await changeRun(slug, cardId, (run) => {
+  const startedRun = await changeRun(slug, cardId, (run) => {
     if (!run) return fresh;
     if (!run.endedAt) return run;
     if (run.timeLogged || entrySince(times, run.startedAt)) return fresh;
     const { endedAt: _, ...rest } = run;
     return { ...rest, resumedAt: time, ...(agent && { agent }) };
   });
-  return begun ?? fresh;
+  return startedRun ?? fresh;
 }
 
 /** Ends a span, and saves what the agent wrote about it. Null if the card has none. */

@@ -60,7 +60,7 @@ export function cardHours(
     await removeNotice(slug, cardId, ["time"]);
   };
   return {
-    place: [slug, cardId],
+    owner: [slug, cardId],
     async read() {
       const { lost, task } = await readCardTimes(slug, cardId);
       return { lost: lost?.entry, task };

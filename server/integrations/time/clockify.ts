@@ -8,7 +8,7 @@ import { findOrFail } from "./lost-entry.js";
 
 const LIMIT_MS = 10_000;
 /** How long to wait for the list of existing entries. Short, because the user is waiting for the new entry. */
-const LOOK_LIMIT_MS = 5_000;
+const CHECK_LIMIT_MS = 5_000;
 
 const userSchema = z.looseObject({
   id: z.string(),
@@ -158,7 +158,7 @@ export async function findClockifyEntry(apiKey: string, sought: ListedEntry): Pr
 async function equalEntries(apiKey: string, sought: ListedEntry): Promise<string[]> {
   const start = Date.parse(sought.startedAt ?? "");
   const end = start + sought.minutes * 60_000;
-  const entries = await ask(z.array(listedEntrySchema), apiKey, sought.path, undefined, LOOK_LIMIT_MS);
+  const entries = await ask(z.array(listedEntrySchema), apiKey, sought.path, undefined, CHECK_LIMIT_MS);
   const equal = entries.filter(
     ({ description, timeInterval }) =>
       (description ?? "").trim() === sought.description.trim() &&

@@ -127,7 +127,7 @@ async function hours() {
   return { ...minutes, notices: Object.values(notices).map(({ message }) => message) };
 }
 const NONE = { marrowby: [], teamwork: [], clockify: 0, notices: [] };
-const told = (tracker: string, minutes = 10) =>
+const messageOf = (tracker: string, minutes = 10) =>
   `Time was not logged: ${minutes} min of work. Log time sends it to ${tracker}.`;
 
 describe("worked hours of a card that gets to Done in any way", () => {
@@ -135,15 +135,15 @@ describe("worked hours of a card that gets to Done in any way", () => {
   const all = <T>(value: T) => names.map(() => value);
   it.each<[TimeDestination[], boolean, Partial<Awaited<ReturnType<typeof hours>>>]>([
     [["marrowby"], true, { marrowby: all(10) }],
-    [["marrowby"], false, { notices: all(told("Marrowby")) }],
-    [["clockify"], true, { notices: all(told("Clockify")) }],
-    [["clockify"], false, { notices: all(told("Clockify")) }],
+    [["marrowby"], false, { notices: all(messageOf("Marrowby")) }],
+    [["clockify"], true, { notices: all(messageOf("Clockify")) }],
+    [["clockify"], false, { notices: all(messageOf("Clockify")) }],
     [["teamwork"], true, { teamwork: all(10) }],
-    [["teamwork"], false, { notices: all(told("Teamwork")) }],
+    [["teamwork"], false, { notices: all(messageOf("Teamwork")) }],
     [["teamwork", "clockify"], true, { teamwork: all(10) }],
-    [["teamwork", "clockify"], false, { notices: all(told("Teamwork")) }],
+    [["teamwork", "clockify"], false, { notices: all(messageOf("Teamwork")) }],
     [["teamwork", "clockify", "marrowby"], true, { marrowby: all(10) }],
-    [["teamwork", "clockify", "marrowby"], false, { notices: all(told("Marrowby")) }],
+    [["teamwork", "clockify", "marrowby"], false, { notices: all(messageOf("Marrowby")) }],
   ])("with %j connected and automatic logging %j", async (trackers, isOn, result) => {
     await open(trackers, { isOn });
     const cards = new Map<string, string>();
@@ -272,10 +272,10 @@ describe("an entry whose response got lost", () => {
       await open([tracker]);
       const cardId = await addWorkedCard("done");
       const service = { teamwork, clockify }[tracker];
-      const look = ROUTES[tracker].replace("POST", "GET") as `GET /${string}`;
+      const readRoute = ROUTES[tracker].replace("POST", "GET") as `GET /${string}`;
       const comeBack = [
         service.replace(ROUTES[tracker], { drop: true, isDone: true }),
-        service.replace(look, { status: 503 }),
+        service.replace(readRoute, { status: 503 }),
       ];
       await expect(press(tracker, cardId)).rejects.toThrow(
         "did not answer, so the entry may be there already",
@@ -345,7 +345,7 @@ describe("an entry that Marrowby has although its response got lost", () => {
 });
 
 describe("hours that the user has dealt with", () => {
-  const toldAll = told("Clockify", 20);
+  const toldAll = messageOf("Clockify", 20);
   it.each<[string, (cardId: string) => Promise<unknown>, number, string[]]>([
     // The entry was made a moment ago, so no minutes have passed since.
     ["logged", (cardId) => app.time.logToClockify({ ...BY_HAND, cardId }), 0, []],
@@ -355,7 +355,7 @@ describe("hours that the user has dealt with", () => {
     await open(["clockify"]);
     const id = await addWorkedCard();
     await toColumn(id, "done");
-    expect((await hours()).notices).toEqual([told("Clockify")]);
+    expect((await hours()).notices).toEqual([messageOf("Clockify")]);
     await deal(id);
     await toColumn(id, "review");
     await toColumn(id, "done");

@@ -29,8 +29,8 @@ export class StillPendingError extends RpcError {
  * Runs everything that sends or changes a record's hours, one after another. The lock is for all processes, because
  * agents' hooks do that too.
  */
-export function withHoursLock<T>({ place }: HoursRecord, task: () => Promise<T>): Promise<T> {
-  return withNamedLock(`hours-${place.join("-")}`, task, HOURS_LOCK);
+export function withHoursLock<T>({ owner }: HoursRecord, task: () => Promise<T>): Promise<T> {
+  return withNamedLock(`hours-${owner.join("-")}`, task, HOURS_LOCK);
 }
 
 /** Logs hours as the user entered them: once, and only if they haven't changed since the user saw them. */
@@ -46,7 +46,7 @@ export function logHours<T>(
     const sent = await sendHours(record, (sending) => send(sending, record), signal);
     // The entry exists, so this must not fail. If the hours aren't marked, the next attempt finds the entry.
     await record.markLogged(destination).catch((error: unknown) => {
-      logWarning("time-log", `${record.place.join("/")}: logged, but not marked: ${errorMessage(error)}`);
+      logWarning("time-log", `${record.owner.join("/")}: logged, but not marked: ${errorMessage(error)}`);
     });
     return sent;
   });
@@ -118,7 +118,7 @@ async function findLostOrRefuse(
     // If the user has disconnected that tracker or now logs elsewhere, they were already told to check there.
     const isElsewhere = lost && destination !== undefined && destination !== lost.tracker;
     if (!lost || isElsewhere || !(await isSetUp(lost.tracker))) return null;
-    logWarning("time-log", `${record.place.join("/")}: ${errorMessage(error)}`);
+    logWarning("time-log", `${record.owner.join("/")}: ${errorMessage(error)}`);
     const sentence = `${TIME_TRACKERS[lost.tracker]} may have this time already. Try again when it answers.`;
     throw new RpcError("CONFLICT", sentence);
   }

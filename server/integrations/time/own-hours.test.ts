@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { beforeEach, describe, expect, it, vi } from "vitest";
 import type { SessionRecord } from "../../../common/records/session.js";
 import {
-  filePlace,
+  fileSandbox,
   openTeamCloud,
   runProgram,
   TEAMWORK_PROJECT,
@@ -62,7 +62,7 @@ async function hours(project = slug) {
     notices.map(({ message }) => message),
   ];
 }
-const told = (time: string) => `Time was not logged: ${time} of work. Log time sends it to Teamwork.`;
+const messageOf = (time: string) => `Time was not logged: ${time} of work. Log time sends it to Teamwork.`;
 
 describe("the hours of a card", () => {
   it.each([{ silent: true }, { silent: true, isDone: true }])(
@@ -101,13 +101,13 @@ describe("the hours of a card", () => {
     const id = await addCard(30);
     await put(id, "done");
     await changeSession(id, { state: "completed" });
-    expect(await hours()).toEqual([[], [told("30 min")]]);
+    expect(await hours()).toEqual([[], [messageOf("30 min")]]);
     await put(id, "review");
     await (await ctx.getSessionManager(slug)).create(id, "/nowhere", 30 * MINUTE);
     await changeSession(id, { startedAt: ago(20) });
     await (await board()).updateCard(id, { totalTimeMs: 40 * MINUTE });
     await put(id, "done");
-    expect(await hours()).toEqual([[], [told("40 min")]]);
+    expect(await hours()).toEqual([[], [messageOf("40 min")]]);
   });
 
   it.each(["review", "in-progress"])("move with it from %s to another board", async (columnId) => {
@@ -118,7 +118,7 @@ describe("the hours of a card", () => {
     await put(id, columnId);
     const { moved } = await app.board.moveCards({ sourceSlug: slug, destSlug: "shelf", cardIds: [id] });
     await app.board.moveCard({ slug: "shelf", cardId: moved[0]?.newId ?? "", toColumnId: "done" });
-    expect(await hours("shelf")).toEqual([[], [told("30 min")]]);
+    expect(await hours("shelf")).toEqual([[], [messageOf("30 min")]]);
   });
 
   it("cause a notice if they are more than one entry allows", async () => {
@@ -193,7 +193,7 @@ describe("the hours of a card", () => {
         await changeSession(id, { state: "running", lastOutputAt: ago(11 * 60) });
         const event = ["--event", "PreToolUse", "--tool-name", "Bash"];
         const words = ["hooks", "ingest", "--source", slug, "--task-id", id, ...event];
-        await runProgram(filePlace(), words, { input: "{}", env: { PLENARA_DATA_DIR: getDataDir() } });
+        await runProgram(fileSandbox(), words, { input: "{}", env: { PLENARA_DATA_DIR: getDataDir() } });
       },
     ],
   ])("don't include the night in which this computer was %s", async (_, sleep) => {

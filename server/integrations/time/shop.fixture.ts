@@ -6,7 +6,7 @@ import {
   type MarrowbyService,
   openClockify,
   openMarrowby,
-  openPlace,
+  openSandbox,
   openTeamwork,
   TEAMWORK_PROJECT,
   type TeamworkService,
@@ -24,7 +24,7 @@ export interface Trackers {
 
 /** Starts all time trackers for a test. No project uses them yet. */
 export async function openTrackers(): Promise<Trackers> {
-  openPlace({ apply: true });
+  openSandbox({ apply: true });
   // Hide the server's errors, because tests make trackers refuse requests or stay silent.
   vi.spyOn(console, "error").mockImplementation(() => undefined);
   const [marrowby, teamwork, clockify] = await Promise.all([openMarrowby(), openTeamwork(), openClockify()]);

@@ -134,11 +134,11 @@ export class TimeAutoLog implements TimeLogger {
   }
 
   logHours<T>(record: HoursRecord, entry: HoursToSend<T>): Promise<T> {
-    return this.work.run(...record.place, () => logHours(record, entry, this.work.signal));
+    return this.work.run(...record.owner, () => logHours(record, entry, this.work.signal));
   }
 
   changeHours<T>(record: HoursRecord, change: () => Promise<T>): Promise<T> {
-    return this.work.run(...record.place, () => changeHours(record, change));
+    return this.work.run(...record.owner, () => changeHours(record, change));
   }
 
   async openTime(slug: string, cardId: string): Promise<OpenCardTime> {
@@ -272,7 +272,7 @@ export class TimeAutoLog implements TimeLogger {
         await changeCardTimes(slug, cardId, ({ isUnsettled: _, ...times }) => times);
       }
     };
-    const tellFailure = async (error: unknown) => {
+    const reportFailure = async (error: unknown) => {
       if (error instanceof StillPendingError) {
         if (!isFound) setTimeout(() => this.cardDone(slug, board, cardId), error.lateMs).unref();
         return;
@@ -281,7 +281,7 @@ export class TimeAutoLog implements TimeLogger {
       // If the maintenance found the card, it will try again soon.
       if (!isFound) await reportUnknown(slug, cardId, error).catch(() => undefined);
     };
-    void this.work.run(slug, cardId, () => settle().catch(tellFailure));
+    void this.work.run(slug, cardId, () => settle().catch(reportFailure));
   }
 
   /** Also reports a comment if there is no time to log. */

@@ -1,5 +1,5 @@
 import { expect, it, vi } from "vitest";
-import { openClockify, openMarrowby, openPlace, openTeamwork } from "../../../test/bench/index.js";
+import { openClockify, openMarrowby, openSandbox, openTeamwork } from "../../../test/bench/index.js";
 import { updateConfig } from "../../store/config.js";
 import { trackerStatus } from "./tracker-status.js";
 
@@ -8,13 +8,13 @@ it.each([
   ["clockify", "GET /user", "Ada", "key"],
   ["marrowby", "GET /api/v1/integration/whoami", "Ada", "token"],
 ] as const)("reports whether %s accepts its saved key", async (tracker, route, name, secret) => {
-  openPlace({ apply: true });
+  openSandbox({ apply: true });
   const [teamwork, clockify, marrowby] = await Promise.all([openTeamwork(), openClockify(), openMarrowby()]);
   vi.stubEnv("PLENARA_CLOCKIFY_API_URL", clockify.url);
   const save = (teamworkApiKey: string, clockifyApiKey: string, marrowbyApiToken: string) =>
     updateConfig((config) => {
-      const places = { teamworkSiteUrl: teamwork.url, marrowbyBaseUrl: marrowby.url };
-      Object.assign(config, places, { teamworkApiKey, clockifyApiKey, marrowbyApiToken });
+      const urls = { teamworkSiteUrl: teamwork.url, marrowbyBaseUrl: marrowby.url };
+      Object.assign(config, urls, { teamworkApiKey, clockifyApiKey, marrowbyApiToken });
     });
   expect(await trackerStatus({ tracker })).toMatchObject({ state: "missing" });
   await save("ada-key", "clock-key", "ticket-token");

@@ -22,26 +22,26 @@ const jump = (minutes: number) => void vi.setSystemTime(Date.now() + minutes * M
 const NIGHT = 9 * 60;
 const AHEAD = 8 * 60;
 
-/** Creates a card. `look` checks it as the maintenance does. */
+/** Creates a card. `check` checks it as the maintenance does. */
 async function startCard() {
   const cards = [{ title: "Homepage", prompt: "Build it" }];
   const { created } = await app.board.agentCreateCards({ slug, session, cards });
   const cardId = created[0]?.id ?? "";
   const board = await ctx.getBoardManager(slug);
-  const look = async () => {
+  const check = async () => {
     const card = await board.getCard(cardId);
     if (card) await ctx.timeAutoLog.cardSeen(slug, card);
   };
   const minutes = async () => (await app.time.openTime({ slug, cardId })).minutes;
-  return { cardId, board, look, minutes };
+  return { cardId, board, check, minutes };
 }
 
-type Look = () => Promise<void>;
+type Check = () => Promise<void>;
 
-async function work(minutes: number, look: Look): Promise<void> {
+async function work(minutes: number, check: Check): Promise<void> {
   for (let left = minutes; left > 0; left--) {
     jump(1);
-    await look();
+    await check();
   }
 }
 
@@ -49,14 +49,14 @@ async function work(minutes: number, look: Look): Promise<void> {
  * What happens to the computer's clock after 12 minutes of work, whether another 12 minutes follow, and the minutes
  * that count.
  */
-const cases: [string, (look: Look) => Promise<void>, boolean, number][] = [
+const cases: [string, (check: Check) => Promise<void>, boolean, number][] = [
   ["nine hours of sleep, the work over at once", async () => jump(NIGHT), false, 15],
   ["nine hours of sleep in the middle", async () => jump(NIGHT), true, 25],
   [
     "eight hours ahead for a moment",
-    async (look) => {
+    async (check) => {
       jump(AHEAD);
-      await look();
+      await check();
       jump(-AHEAD);
     },
     true,
@@ -79,29 +79,29 @@ const cases: [string, (look: Look) => Promise<void>, boolean, number][] = [
 
 describe.each(cases)("worked minutes with %s", (_, happens, goesOn, expected) => {
   it.each(["before the next look", "after it"])("on a card that ends %s", async (when) => {
-    const { cardId, board, look, minutes } = await startCard();
+    const { cardId, board, check, minutes } = await startCard();
     await (await ctx.getSessionManager(slug)).create(cardId, "/nowhere", 0);
     await app.board.moveCard({ slug, cardId, toColumnId: "in-progress" });
-    await look();
-    await work(12, look);
-    await happens(look);
-    if (goesOn) await work(12, look);
-    if (when === "after it") await look();
+    await check();
+    await work(12, check);
+    await happens(check);
+    if (goesOn) await work(12, check);
+    if (when === "after it") await check();
     // An agent's hook moves the card like this, in a process of its own.
     await board.moveCard(cardId, "review");
     expect(await minutes()).toBe(expected);
-    await look();
+    await check();
     expect(await minutes()).toBe(expected);
   });
 
   it("in a run that an agent records itself", async () => {
     const { cardId, minutes } = await startCard();
-    const look = () => ctx.timeAutoLog.followClock();
-    await look();
+    const check = () => ctx.timeAutoLog.followClock();
+    await check();
     await app.board.agentRunStart({ slug, session, cardId });
-    await work(12, look);
-    await happens(look);
-    if (goesOn) await work(12, look);
+    await work(12, check);
+    await happens(check);
+    if (goesOn) await work(12, check);
     await app.board.agentRunEnd({ slug, session, cardId });
     expect(await minutes()).toBe(expected);
   });
@@ -124,73 +124,73 @@ it("the maintenance checks the cards whose agents are working", async () => {
 
 type Paused = Omit<Awaited<ReturnType<typeof startCard>>, "minutes">;
 
-async function pass(minutes: number, look: Look): Promise<void> {
+async function pass(minutes: number, check: Check): Promise<void> {
   for (let left = minutes; left > 0; left -= 4) {
     jump(4);
-    await look();
+    await check();
   }
 }
 
 it.each<[string, (card: Paused) => Promise<void>, number]>([
   [
     "seven hours, though the clock is ahead for a moment",
-    async ({ look }) => {
-      await pass(7 * 60, look);
+    async ({ check }) => {
+      await pass(7 * 60, check);
       jump(AHEAD);
-      await look();
+      await check();
       jump(-AHEAD);
-      await look();
+      await check();
     },
     15,
   ],
   [
     "a night, with work before and after the way home",
-    async ({ look }) => {
-      await pass(60, look);
+    async ({ check }) => {
+      await pass(60, check);
       jump(60);
-      await pass(2 * 60, look);
+      await pass(2 * 60, check);
       jump(NIGHT);
     },
     15,
   ],
   [
     "a night, though somebody takes a hint off the card in the evening",
-    async ({ cardId, look }) => {
-      await pass(3 * 60, look);
+    async ({ cardId, check }) => {
+      await pass(3 * 60, check);
       await (await ctx.getSessionManager(slug)).dismissContextWarning(cardId, 1);
-      await pass(NIGHT, look);
+      await pass(NIGHT, check);
     },
     15,
   ],
   [
     "a night in the backlog, but no hour by hand after it",
-    async ({ cardId, look }) => {
+    async ({ cardId, check }) => {
       await app.board.moveCard({ slug, cardId, toColumnId: "backlog" });
       jump(NIGHT);
       await app.board.moveCard({ slug, cardId, toColumnId: "in-progress" });
-      await pass(60, look);
+      await pass(60, check);
     },
     75,
   ],
   [
     "a night after finished work was taken up again by hand",
-    async ({ cardId, look }) => {
+    async ({ cardId, check }) => {
       await app.board.moveCard({ slug, cardId, toColumnId: "review" });
       await (await ctx.getSessionManager(slug)).setState(cardId, "review");
       jump(60);
       await app.board.moveCard({ slug, cardId, toColumnId: "in-progress" });
-      await pass(NIGHT, look);
+      await pass(NIGHT, check);
     },
     15,
   ],
 ])("doesn't count a pause of %s", async (_, happens, expected) => {
   const { minutes, ...card } = await startCard();
-  const { cardId, look } = card;
+  const { cardId, check } = card;
   const sessions = await ctx.getSessionManager(slug);
   await sessions.create(cardId, "/nowhere", 0);
   await app.board.moveCard({ slug, cardId, toColumnId: "in-progress" });
-  await look();
-  await work(12, look);
+  await check();
+  await work(12, check);
   await sessions.setState(cardId, "paused");
   await happens(card);
   expect(await minutes()).toBe(expected);

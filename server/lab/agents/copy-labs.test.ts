@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { git, makeRepo } from "../../../test/bench/index.js";
 import {
-  type CardPlace,
+  type CardCheckout,
   commit,
   isThere,
   makeCard,
@@ -33,11 +33,11 @@ afterEach(() => {
 const labOf = (linkedDir: string, nodes = "a") =>
   blueprintOf({ linkedDir, syncSlug: "shop", boards: { root: boardOf(nodes) } });
 
-function copy({ repo, worktree }: CardPlace, ...labs: ReturnType<typeof labOf>[]): Promise<void> {
+function copy({ repo, worktree }: CardCheckout, ...labs: ReturnType<typeof labOf>[]): Promise<void> {
   return copyLabsIntoWorktree(async () => ({ list: async () => labs }), repo, worktree);
 }
 
-function complete({ repo, worktree }: CardPlace) {
+function complete({ repo, worktree }: CardCheckout) {
   return mergeAndCleanWorktree(repo, worktree, "card", "main", { syncedKeys: nothingSynced });
 }
 

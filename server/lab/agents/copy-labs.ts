@@ -105,11 +105,11 @@ async function prepareLab(
  */
 export async function labCopyTarget(top: string, rel: string): Promise<string | null> {
   const target = join(top, rel);
-  const places: string[] = [];
-  for (let place = join(target, BLUEPRINTS_SUBDIR); place !== top; place = dirname(place))
-    places.unshift(place);
-  for (const place of places) {
-    const stats = await lstat(place).catch(() => null);
+  const folders: string[] = [];
+  for (let current = join(target, BLUEPRINTS_SUBDIR); current !== top; current = dirname(current))
+    folders.unshift(current);
+  for (const current of folders) {
+    const stats = await lstat(current).catch(() => null);
     if (!stats) break;
     if (stats.isSymbolicLink()) return null;
   }

@@ -18,8 +18,8 @@ const FOLDERS_SEARCHED = 11;
 
 /** Returns the Lab documents in a folder, or in the nearest folder above it that has some. */
 export async function findLabFiles(folder: string): Promise<string[]> {
-  for (const place of foldersUpwards(resolve(folder)).slice(0, FOLDERS_SEARCHED)) {
-    const found = await labFilesIn(place);
+  for (const current of foldersUpwards(resolve(folder)).slice(0, FOLDERS_SEARCHED)) {
+    const found = await labFilesIn(current);
     if (found.length > 0) return found;
   }
   return [];

@@ -27,12 +27,12 @@ function describeLabs(labs: readonly LabInfo[]): string {
   if (!only) return "";
   if (others.length === 0) {
     const name = only.name === null ? "" : `, "${flatten(only.name)}",`;
-    const first = `This repository has a Lab (architecture map)${name} at ${placeOf(only)}. Read it before you design or write code, and build to it.`;
+    const first = `This repository has a Lab (architecture map)${name} at ${pathsOf(only)}. Read it before you design or write code, and build to it.`;
     return [first, ...factsOf(only, "Tech stack for this Lab:")].join("\n");
   }
   const lines = labs.flatMap((lab) => {
     const name = lab.name === null ? "" : ` "${flatten(lab.name)}"`;
-    return [`Lab${name}: ${placeOf(lab)}`, ...factsOf(lab, "Tech stack:")];
+    return [`Lab${name}: ${pathsOf(lab)}`, ...factsOf(lab, "Tech stack:")];
   });
   return [
     "This repository has Labs (architecture maps). Read each before you design or write code, and build to them.",
@@ -40,7 +40,7 @@ function describeLabs(labs: readonly LabInfo[]): string {
   ].join("\n");
 }
 
-function placeOf({ mdRelPath, jsonRelPath }: LabInfo): string {
+function pathsOf({ mdRelPath, jsonRelPath }: LabInfo): string {
   return jsonRelPath === null ? mdRelPath : `${mdRelPath} (data: ${jsonRelPath})`;
 }
 

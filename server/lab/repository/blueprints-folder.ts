@@ -31,8 +31,8 @@ export async function checkBlueprintDir(root: string, dir: string): Promise<stri
   if (!stats) return null;
   if (stats.isSymbolicLink()) return `${dir} is a symlink; refusing to sync through it`;
   const real = (path: string) => realpath(path).catch(() => null);
-  const [top, place] = await Promise.all([real(root), real(dir)]);
-  const isWithin = top && place && place !== top && isInside(place, top);
+  const [top, realDir] = await Promise.all([real(root), real(dir)]);
+  const isWithin = top && realDir && realDir !== top && isInside(realDir, top);
   return isWithin ? null : `${dir} resolves outside the linked directory`;
 }
 

@@ -1,7 +1,7 @@
 import { mkdir, readdir, readFile, symlink, unlink, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { beforeEach, describe, expect, it, vi } from "vitest";
-import { git, makeRepo, openPlace } from "../../../test/bench/index.js";
+import { git, makeRepo, openSandbox } from "../../../test/bench/index.js";
 import { getBlueprintPath } from "../../store/paths.js";
 import { boardOf } from "../blueprint.fixture.js";
 import { BlueprintStore } from "../store/blueprint-store.js";
@@ -14,7 +14,7 @@ const MD = `${GENERATED_MARKER}\n`;
 let folder: string;
 let store: BlueprintStore;
 beforeEach(async () => {
-  folder = join(openPlace({ apply: true }).root, "site");
+  folder = join(openSandbox({ apply: true }).root, "site");
   await mkdir(folder);
   store = new BlueprintStore();
 });

@@ -2,7 +2,7 @@ import { execFileSync } from "node:child_process";
 import { lstat, mkdir, readdir, readFile, readlink, symlink, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { beforeEach, describe, expect, it } from "vitest";
-import { openPlace } from "../../../test/bench/index.js";
+import { openSandbox } from "../../../test/bench/index.js";
 import { blueprintOf, boardOf } from "../blueprint.fixture.js";
 import { GENERATED_MARKER } from "./markdown.js";
 import { prepareCopy, syncBlueprintFiles } from "./sync-files.js";
@@ -13,7 +13,7 @@ let folder: string;
 let outside: string;
 let lab: ReturnType<typeof blueprintOf>;
 beforeEach(async () => {
-  const { root } = openPlace();
+  const { root } = openSandbox();
   [folder, outside] = [join(root, "repo"), join(root, "outside")];
   await mkdir(folder);
   await mkdir(outside);

@@ -1,7 +1,7 @@
 import { readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { beforeEach, describe, expect, it, vi } from "vitest";
-import { openPlace } from "../../../test/bench/index.js";
+import { openSandbox } from "../../../test/bench/index.js";
 import { getBlueprintPath } from "../../store/paths.js";
 import { blueprintOf, boardOf, nodeOf } from "../blueprint.fixture.js";
 import { BlueprintStore } from "./blueprint-store.js";
@@ -10,7 +10,7 @@ let store: BlueprintStore;
 let id: string;
 
 beforeEach(async () => {
-  openPlace({ apply: true });
+  openSandbox({ apply: true });
   store = new BlueprintStore();
   ({ id } = await store.create("Shop", "/code/shop"));
 });

@@ -26,15 +26,15 @@ describe("pdfText", () => {
       `/FT/Btn/T(${at})/AS/${state}/V/${state}/Rect[30 ${at} 40 ${at + 10}]/AP<</N<</Yes 5 0 R/Off 5 0 R>>>>`;
     const radio = (left: number, value: string) =>
       `/FT/Btn/Ff 32768/T(${value})/V/B/Rect[${left} 738 ${left + 10} 748]/AP<</N<</${value} 5 0 R/Off 5 0 R>>>>`;
-    const place = (at: number) => `/Rect[120 ${at} 220 ${at + 12}]`;
+    const rectAt = (at: number) => `/Rect[120 ${at} 220 ${at + 12}]`;
     const fields = [
-      ...[box(798, "Yes"), box(786, "Off"), `/FT/Tx/T(a)/V(1.400 EUR)${place(774)}`],
+      ...[box(798, "Yes"), box(786, "Off"), `/FT/Tx/T(a)/V(1.400 EUR)${rectAt(774)}`],
       // A box without an appearance of its own, and two radio buttons with one of them chosen.
       ...["/FT/Btn/T(e)/Rect[30 750 40 760]", radio(30, "A"), radio(60, "B")],
-      `/FT/Ch/Ff 131072/T(b)/V(g)/Opt[[(g)(Gold)][(s)(Silver)]]${place(762)}`,
+      `/FT/Ch/Ff 131072/T(b)/V(g)/Opt[[(g)(Gold)][(s)(Silver)]]${rectAt(762)}`,
       // Text that was typed onto the page where it has no field.
       "/Subtype/FreeText/Contents(2027)/Rect[120 738 220 750]",
-      ...[`/FT/Tx/T(c)/V(Ann Lee)${place(720)}`, `/FT/Tx/T(d)/F 2/V(nobody sees it)${place(774)}`],
+      ...[`/FT/Tx/T(c)/V(Ann Lee)${rectAt(720)}`, `/FT/Tx/T(d)/F 2/V(nobody sees it)${rectAt(774)}`],
     ];
     const pdf = makePdf(["Hosting\nMaintenance\nPrice\nPackage\nMail\nYear"], 10, fields);
     const [, ...lines] = (await pdfText(pdf)).split("\n").map((line) => line.replace(/ +/g, " ").trim());
@@ -175,16 +175,16 @@ it.each([
   ["upwards", [0, 10, -10, 0], (x: number, y: number) => [600 - y, x]],
   ["upside down", [-10, 0, 0, -10], (x: number, y: number) => [600 - x, 600 - y]],
   ["downwards", [0, -10, 10, 0], (x: number, y: number) => [y, 600 - x]],
-] as const)("finds the column of each mark on a page that is written %s", (_, look, place) => {
+] as const)("finds the column of each mark on a page that is written %s", (_, matrix, position) => {
   const written = (str: string, left: number, bottom: number) => ({
     ...{ ...piece(str, 0), hasEOL: left > 100 },
-    transform: [...look, ...place(left, bottom)],
+    transform: [...matrix, ...position(left, bottom)],
   });
   const pieces = [
     ...[written("Service", 60, 300), written("ordered", 200, 300)],
     ...[written("Blog", 60, 280), written("x", 200, 280)],
   ];
-  const [[left = 0, bottom = 0], [right = 0, top = 0]] = [place(45, 278), place(55, 288)];
+  const [[left = 0, bottom = 0], [right = 0, top = 0]] = [position(45, 278), position(55, 288)];
   const rect = [Math.min(left, right), Math.min(bottom, top), Math.max(left, right), Math.max(bottom, top)];
   const fields = [{ checkBox: true, fieldValue: "Yes", rect }];
   const upright = uprightPage({ pieces, fields, width: 600, height: 600 });

@@ -7,7 +7,7 @@ import { Worker } from "node:worker_threads";
 export type DocumentKind = "pdf" | "docx" | "word";
 
 const MAX_MEMORY_BYTES = 1024 ** 3;
-const LOOK_MS = 100;
+const CHECK_EVERY_MS = 100;
 
 /**
  * Reads or creates a document: takes base64 from standard input, and prints the result as one line of JSON. Prints
@@ -21,7 +21,7 @@ export async function readDocument(kind: string): Promise<void> {
   const thread = new Worker(readerThread, { workerData: { kind, bytes }, stdout: true, stderr: true });
   setInterval(() => {
     if (process.memoryUsage.rss() > MAX_MEMORY_BYTES) process.exit(1);
-  }, LOOK_MS).unref();
+  }, CHECK_EVERY_MS).unref();
   const text = await new Promise<unknown>((resolve) => {
     thread.once("message", resolve);
     thread.once("error", () => resolve(null));

@@ -1,7 +1,7 @@
 import { symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, it } from "vitest";
-import { openPlace } from "../../../test/bench/index.js";
+import { openSandbox } from "../../../test/bench/index.js";
 import { browserFolder } from "./browser-folder.js";
 
 const START_SNAP = '#!/bin/sh\n[ -x /snap/bin/chromium ] || exit 1\nexec /snap/bin/chromium "$@"\n';
@@ -17,7 +17,7 @@ it.each([
   ],
   ["that is missing", (folder: string) => join(folder, "none"), false],
 ])("gives a browser %s a folder that it may write to", (_, make, isSnap) => {
-  const { root } = openPlace();
+  const { root } = openSandbox();
   const executable = make(root);
   const [one, other] = ["/home/ann/.plenara/browser", "/home/ann/.other/browser"].map((usual) =>
     browserFolder(executable, usual, { platform: "linux", home: "/home/ann" }),

@@ -27,9 +27,9 @@ export function browserFolder(
 
 /** Creates a temporary folder that this process and the browser can both use. */
 export async function makeBrowserTemp(executable: string, prefix: string): Promise<string> {
-  const place = browserFolder(executable, tmpdir());
-  await mkdir(place, { recursive: true, mode: 0o700 });
-  return mkdtemp(join(place, prefix));
+  const folder = browserFolder(executable, tmpdir());
+  await mkdir(folder, { recursive: true, mode: 0o700 });
+  return mkdtemp(join(folder, prefix));
 }
 
 const SNAP_PROGRAM = /\/snap\/bin\/([\w.+-]+)/;

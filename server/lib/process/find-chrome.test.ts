@@ -20,6 +20,6 @@ it.each([
   ["by its setting", "linux", { PATH: "/bin", PLENARA_BROWSER: "/mine" }, ["/bin/chromium"], "/mine"],
   ["nowhere", "linux", { PATH: "/bin" }, [], null],
 ] as const)("finds the browser %s", (_, platform, env, there, found) => {
-  const exists = (path: string) => there.some((place) => place === path);
+  const exists = (path: string) => there.some((known) => known === path);
   expect(findChrome({ platform, env, home: "/home/a", exists })).toBe(found);
 });

@@ -21,10 +21,10 @@ export function findChrome(options: FindChromeOptions = {}): string | null {
   const { env = process.env, platform = process.platform, home = homedir(), exists = existsSync } = options;
   const chosen = env.PLENARA_BROWSER?.trim();
   if (chosen) return chosen;
-  return placesOf(env, platform, home).find((path) => exists(path)) ?? null;
+  return pathsOf(env, platform, home).find((path) => exists(path)) ?? null;
 }
 
-function placesOf(env: NodeJS.ProcessEnv, platform: NodeJS.Platform, home: string): string[] {
+function pathsOf(env: NodeJS.ProcessEnv, platform: NodeJS.Platform, home: string): string[] {
   if (platform === "win32") {
     const folders = [env.PROGRAMFILES, env["PROGRAMFILES(X86)"], env.LOCALAPPDATA];
     return folders.flatMap((folder) => (folder ? [join(folder, ...WINDOWS_PROGRAM)] : []));

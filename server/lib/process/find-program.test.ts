@@ -34,8 +34,8 @@ describe("findAgentOnPath", () => {
     ["the search path before the usual folders", linux, "/b", ["/usr/local/bin/x", "/b/x"], "/b/x"],
     ["the user's own folder", linux, "/b", ["/home/ann/.local/bin/x"], "/home/ann/.local/bin/x"],
     ["nothing", linux, "/b", ["/c/x"], null],
-  ])("finds %s", (_, place, path, files, expected) => {
-    expect(findAgentOnPath("x", { ...place, path, exists: (file) => files.includes(file) })).toBe(expected);
+  ])("finds %s", (_, machine, path, files, expected) => {
+    expect(findAgentOnPath("x", { ...machine, path, exists: (file) => files.includes(file) })).toBe(expected);
   });
 
   it("skips a folder with that name, and a file that isn't executable", () => {
@@ -44,9 +44,9 @@ describe("findAgentOnPath", () => {
       join(folder, name),
     );
     mkdirSync(join(dotfiles, "tmux"), { recursive: true });
-    for (const place of [notes, bin]) {
-      mkdirSync(place);
-      writeFileSync(join(place, "tmux"), "#!/bin/sh\n");
+    for (const parent of [notes, bin]) {
+      mkdirSync(parent);
+      writeFileSync(join(parent, "tmux"), "#!/bin/sh\n");
     }
     chmodSync(join(bin, "tmux"), 0o755);
     expect(findAgentOnPath("tmux", { path: [dotfiles, notes, bin].join(":") })).toBe(join(bin, "tmux"));

@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { answerTool, openPlace } from "../../../test/bench/index.js";
+import { answerTool, openSandbox } from "../../../test/bench/index.js";
 import { isGhSignedIn } from "./repo-tools.js";
 
 it.each([
@@ -9,9 +9,9 @@ it.each([
   ["is down", "gh: Back soon (HTTP 503)", null],
   ["is hidden by a network's sign-in page", "tls: failed to verify certificate: x509: wrong name", null],
 ])("checks the sign-in if GitHub %s", async (_, stderr, expected) => {
-  const place = openPlace({ apply: true });
+  const sandbox = openSandbox({ apply: true });
   // `gh auth status` prints this whatever the reason is.
-  answerTool(place, { tool: "gh", args: ["auth"], exit: 1, stderr: "X The token in keyring is invalid." });
-  answerTool(place, { tool: "gh", args: ["api", "user"], exit: 1, stderr });
+  answerTool(sandbox, { tool: "gh", args: ["auth"], exit: 1, stderr: "X The token in keyring is invalid." });
+  answerTool(sandbox, { tool: "gh", args: ["api", "user"], exit: 1, stderr });
   expect(await isGhSignedIn().catch(() => null)).toBe(expected);
 });

@@ -52,8 +52,8 @@ export async function runProcess(
   options: RunProcessOptions = {},
 ): Promise<ProcessResult> {
   // Don't wait if files are withheld, because their numbers could belong to other files afterwards.
-  const turn = options.withheld?.length ? undefined : waitToStart();
-  if (turn) await turn;
+  const slot = options.withheld?.length ? undefined : waitToStart();
+  if (slot) await slot;
   if (options.signal?.aborted) return failedToRun("aborted");
   const platform = options.platform ?? process.platform;
   let child: ChildProcessWithoutNullStreams;

@@ -47,7 +47,7 @@ describe("a step on this machine", () => {
   });
 
   it("names the colleague who claimed it first", async () => {
-    const ann = { brain: machine.brainOf("Ann"), scratchRoot: join(machine.shared.place.root, "ann") };
+    const ann = { brain: machine.brainOf("Ann"), scratchRoot: join(machine.shared.sandbox.root, "ann") };
     const taken = machine.cloud.replace("POST /api/deploy-runs/*/steps/*/claim", {
       ...{ status: 409, json: { error: "Taken.", holder: "Ann" }, times: 1 },
     });
@@ -120,7 +120,7 @@ describe("a step on this machine", () => {
   });
 
   it("refuses a scratch folder that is a symlink", async () => {
-    const elsewhere = join(machine.shared.place.root, "elsewhere");
+    const elsewhere = join(machine.shared.sandbox.root, "elsewhere");
     await mkdir(elsewhere);
     await symlink(elsewhere, getDeployScratchDir());
     await fetchWith(async () => ({ ok: true, output: "" }));

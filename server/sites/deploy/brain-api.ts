@@ -28,7 +28,7 @@ export async function askBrain<T>(
   request: CloudRequest = {},
 ): Promise<T> {
   try {
-    return await askCloud(brain, path, answer, { ...request, tell: DESCRIBE_BRAIN_REFUSAL });
+    return await askCloud(brain, path, answer, { ...request, explain: DESCRIBE_BRAIN_REFUSAL });
   } catch (error) {
     if (!(error instanceof CloudError) || error.trouble !== "silent") throw error;
     const { mayHaveHappened } = error;

@@ -21,7 +21,7 @@ describe("a run to staging", () => {
       ...files,
       ".gitattributes": "*.css export-ignore\n",
     });
-    await writeFile(join(shared.place.home, ".gitconfig"), "[core]\n\tautocrlf = true\n", { flag: "a" });
+    await writeFile(join(shared.sandbox.home, ".gitconfig"), "[core]\n\tautocrlf = true\n", { flag: "a" });
     const { id: runId } = await app.deploy.start({
       siteId: SITE.id,
       playbook: "hosting",

@@ -126,7 +126,7 @@ export function restore(ctx: SitesContext, siteId: string): Promise<unknown> {
   const isRestore = ({ playbook, startedAt }: DeployRun, since: number) =>
     playbook === "restore" && isMadeSince(startedAt, since);
   const work = makeOnce<unknown>(ownBrain(ctx.config), {
-    wish: ["restored site", siteId],
+    dedupeKey: ["restored site", siteId],
     make: () => askSite(ctx, siteId, "restore"),
     find: async (since) => (await runsOfSite(ctx, siteId)).find((run) => isRestore(run, since)) ?? null,
   });

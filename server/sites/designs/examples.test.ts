@@ -3,7 +3,7 @@ import { mkdir, readFile, symlink, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { strToU8, zipSync } from "fflate";
 import { expect, it, vi } from "vitest";
-import { makeDocx, openPlace } from "../../../test/bench/index.js";
+import { makeDocx, openSandbox } from "../../../test/bench/index.js";
 import { resolveStoredUpload, storeDesignUpload } from "./design-uploads.js";
 import { extractArchiveSafely } from "./extract-archive.js";
 import { placeExampleInWorktree } from "./place-example.js";
@@ -14,7 +14,7 @@ const zipOf = (files: Files) =>
   zipSync(Object.fromEntries(Object.entries(files).map(([name, text]) => [name, strToU8(text)])));
 
 async function openFolder() {
-  const { root } = openPlace({ apply: true });
+  const { root } = openSandbox({ apply: true });
   const worktree = join(root, "worktree");
   await mkdir(worktree);
   return { root, worktree, example: join(worktree, "example") };

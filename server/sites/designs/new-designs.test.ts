@@ -4,7 +4,7 @@ import { beforeEach, describe, expect, it, vi } from "vitest";
 import type { DesignBrief } from "../../../common/designs/brief.js";
 import { designSlug, isDesignSlug, uniqueDesignSlug } from "../../../common/designs/slugs.js";
 import { defaultConfig } from "../../../common/records/default-config.js";
-import { git, openPlace, SHIPPED_SKILLS } from "../../../test/bench/index.js";
+import { git, openSandbox, SHIPPED_SKILLS } from "../../../test/bench/index.js";
 import type { FinishedDesign } from "../../agents/context.js";
 import { createServerContext, type OpenedContext } from "../../boot/create-server-context.js";
 import { designSkillInstruction } from "./design-skill.js";
@@ -14,7 +14,7 @@ import { brandPaletteInstructions } from "./session-prompt.js";
 let ctx: OpenedContext;
 let dataDir: string;
 beforeEach(() => {
-  dataDir = openPlace({ apply: true }).dataDir;
+  dataDir = openSandbox({ apply: true }).dataDir;
   ctx = createServerContext(defaultConfig());
 });
 

@@ -1,7 +1,7 @@
 import { chmodSync, readdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, it } from "vitest";
-import { openPlace, type Place } from "../../../test/bench/index.js";
+import { openSandbox, type Sandbox } from "../../../test/bench/index.js";
 import { openService } from "../../../test/bench/service.js";
 import { type HeadlessBrowser, openHeadlessChrome } from "./headless-chrome.js";
 import { compareHeadings, runLiveCheck } from "./live-check.js";
@@ -87,7 +87,7 @@ describe("runLiveCheck", () => {
 });
 
 describe("Chrome", () => {
-  let place: Place;
+  let sandbox: Sandbox;
   let chrome: string;
   let browser: HeadlessBrowser | undefined;
   const write = (script: string) => {
@@ -95,13 +95,13 @@ describe("Chrome", () => {
     chmodSync(chrome, 0o755);
   };
   beforeEach(() => {
-    place = openPlace({ apply: true });
-    chrome = join(place.binDir, "google-chrome");
+    sandbox = openSandbox({ apply: true });
+    chrome = join(sandbox.binDir, "google-chrome");
     write('exec /usr/bin/chromium --no-sandbox "$@"');
   });
   afterEach(async () => {
     await browser?.close();
-    expect(readdirSync(place.tmpDir).filter((name) => name.startsWith("voxbury-"))).toEqual([]);
+    expect(readdirSync(sandbox.tmpDir).filter((name) => name.startsWith("voxbury-"))).toEqual([]);
   });
 
   it("measures which headings a visitor sees, and reports pages that can't be read", async () => {

@@ -86,8 +86,8 @@ async function guardedFetch(
     const response = await send(new URL(url), agents, AbortSignal.any([signal, limit]));
     const { statusCode: status = 0, headers } = response;
     // Node decodes headers as Latin-1, but browsers read the `location` header as UTF-8.
-    const place = headers.location && Buffer.from(headers.location, "latin1").toString("utf8");
-    const location = place === undefined ? null : new URL(place, url).href;
+    const rawLocation = headers.location && Buffer.from(headers.location, "latin1").toString("utf8");
+    const location = rawLocation === undefined ? null : new URL(rawLocation, url).href;
     if (!wantsBody) drain(response);
     const body = wantsBody ? await readText(response, headers["content-encoding"]) : "";
     return { ...nothing, status, location, headers, body };

@@ -1,6 +1,6 @@
 import { beforeEach, expect, it } from "vitest";
 import { defaultConfig } from "../../../common/records/default-config.js";
-import { newClientEmail, openPlace, openTeamCloud, type TeamCloud } from "../../../test/bench/index.js";
+import { newClientEmail, openSandbox, openTeamCloud, type TeamCloud } from "../../../test/bench/index.js";
 import { createAppCaller } from "../../api/app-router.js";
 import { createServerContext } from "../../boot/create-server-context.js";
 import { wait } from "../../lib/wait.js";
@@ -9,7 +9,7 @@ import { forgetOrgConnections, loadOrgConnections } from "../../store/cloud/org-
 let cloud: TeamCloud;
 let notify: ReturnType<typeof createAppCaller>["notify"];
 beforeEach(async () => {
-  openPlace({ apply: true });
+  openSandbox({ apply: true });
   cloud = await openTeamCloud();
   const access = { workersUrl: cloud.url, apiToken: cloud.token };
   const ctx = { ...createServerContext(defaultConfig()), getCloudConfig: () => ({ ...access }) };

@@ -1,14 +1,14 @@
 import { link, mkdtemp, symlink } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, it } from "vitest";
-import { filePlace } from "../../../test/bench/index.js";
+import { fileSandbox } from "../../../test/bench/index.js";
 import { writeText } from "../repo/design-repo.fixture.js";
 import { listDesignRepoFiles, listPublishableFiles, publishRefusal } from "./design-files.js";
 import { resolveDesignIndex } from "./design-index.js";
 import { missingReferences } from "./missing-references.js";
 
 async function makeFolder(files: Record<string, string>): Promise<string> {
-  const folder = await mkdtemp(join(filePlace().root, "design-"));
+  const folder = await mkdtemp(join(fileSandbox().root, "design-"));
   for (const [path, text] of Object.entries(files)) await writeText(join(folder, path), text);
   return folder;
 }

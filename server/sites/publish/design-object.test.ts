@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { beforeAll, expect, it } from "vitest";
 import {
   type DesignHost,
-  filePlace,
+  fileSandbox,
   openDesignHost,
   openTeamCloud,
   type TeamCloud,
@@ -22,7 +22,7 @@ beforeAll(async () => {
 const brain = () => ({ workersUrl: cloud.url, apiToken: cloud.token });
 
 it("uploads a file unchanged, under its own name", async () => {
-  const file = join(filePlace().root, "film.mp4");
+  const file = join(fileSandbox().root, "film.mp4");
   for (const bytes of [randomBytes(3_000_001), Buffer.alloc(0)]) {
     await writeFile(file, bytes);
     await putDesignObject({ brain: brain() }, "designs/a/v1/a film#1.mp4", file);
@@ -37,7 +37,7 @@ it.each([
   [{ status: 502, text: "<html>Bad gateway" }, /^Design upload failed \(502\)$/],
   [{ drop: true }, /./],
 ])("reports why a file was refused: %j", async (reply, message) => {
-  const file = join(filePlace().root, "page.html");
+  const file = join(fileSandbox().root, "page.html");
   await writeFile(file, "page");
   const takeBack = cloud.replace("PUT /api/design-files/**", reply);
   await expect(putDesignObject({ brain: brain() }, "designs/a/v1/x", file)).rejects.toThrow(message);

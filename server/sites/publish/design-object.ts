@@ -30,8 +30,13 @@ export function putText(brain: CloudAccess, key: string, body: string): Promise<
 function put(brain: CloudAccess, key: string, request: CloudRequest): Promise<void> {
   const path = key.split("/").map(encodeURIComponent).join("/");
   const headers = { "content-type": "application/octet-stream" };
-  const tell = failureOf("Design upload");
-  return askCloud(brain, `/api/design-files/${path}`, NOTHING, { ...request, method: "PUT", headers, tell });
+  const explain = failureOf("Design upload");
+  return askCloud(brain, `/api/design-files/${path}`, NOTHING, {
+    ...request,
+    method: "PUT",
+    headers,
+    explain,
+  });
 }
 
 export function uploadFailure(error: unknown): string {

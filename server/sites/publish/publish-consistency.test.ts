@@ -28,8 +28,8 @@ async function openDesign({ isPublished = true } = {}) {
   const publish = (more: Partial<Parameters<typeof publishPreview>[1]> = {}) =>
     publishPreview(ctx, { slug, cardId: id, clientSlug: "bolt", ...more });
   const repoPath = `clients/bolt/bolt-${id.slice(0, 6)}`;
-  const place = parseDesignRepoPath(repoPath);
-  const designId = place ? studioIdOf(place) : "";
+  const location = parseDesignRepoPath(repoPath);
+  const designId = location ? studioIdOf(location) : "";
   const app = createAppCaller(ctx);
   await write("one");
   if (isPublished) await publish();
@@ -45,7 +45,7 @@ async function openDesign({ isPublished = true } = {}) {
       await commitOpenEdits([page], "studio edit h1");
     },
     /** Reads the design's text and version from everything that has them. */
-    async look() {
+    async read() {
       const card = await board.getCard(id);
       const source = host.sites.find((site) => site.id === card?.siteId)?.repoPath ?? repoPath;
       const record = await shared.published(`${repoPath}/dna.json`);
@@ -79,7 +79,7 @@ async function withoutAccess<T>({ shared }: Machine, task: () => Promise<T>): Pr
 const outcomeOf = (publish: Promise<{ version: number; siteAlert: string | null }>) =>
   publish.then(({ version, siteAlert }) => siteAlert ?? `v${version}`, errorMessage);
 
-it.each<[string, (machine: Machine) => Promise<string>, RegExp, Awaited<ReturnType<Machine["look"]>>]>([
+it.each<[string, (machine: Machine) => Promise<string>, RegExp, Awaited<ReturnType<Machine["read"]>>]>([
   ["a second version", (design) => outcomeOf(design.publish()), /^v2$/, all("two", 2)],
   ["a replaced one", (design) => outcomeOf(design.publish({ mode: "replace" })), /^v1$/, all("two", 1)],
   [
@@ -150,28 +150,28 @@ it.each<[string, (machine: Machine) => Promise<string>, RegExp, Awaited<ReturnTy
     /^The client's site does not have this version: another card has changed the site since/,
     { ...all("three", 3), source: "one New phone" },
   ],
-])("address, site, card, record and studio agree after %s", async (_, act, sentence, places) => {
+])("address, site, card, record and studio agree after %s", async (_, act, sentence, expected) => {
   const design = await openDesign();
   expect(await act(design)).toMatch(sentence);
-  expect(await design.look()).toEqual(places);
+  expect(await design.read()).toEqual(expected);
 });
 
 it("leaves nothing behind after a failed first upload, and succeeds with the next one", async () => {
   const design = await openDesign({ isPublished: false });
   design.cloud.replace(uploads, { status: 500, json: { error: "full" }, times: 1 });
   expect(await outcomeOf(design.publish())).toContain("1 failed: index.html");
-  expect(await design.look()).toEqual(NOTHING);
+  expect(await design.read()).toEqual(NOTHING);
   expect(await outcomeOf(design.publish())).toMatch(/^v\d$/);
-  expect(await design.look()).toMatchObject({ address: "two Phone", source: "two Phone" });
+  expect(await design.read()).toMatchObject({ address: "two Phone", source: "two Phone" });
 });
 
 it("recognizes its own pushed pages, even if the server ended before it could record them", async () => {
-  const { shared, repoPath, write, publish, look, commit } = await openDesign();
+  const { shared, repoPath, write, publish, read, commit } = await openDesign();
   await commit();
   await shared.colleague.push({ [`${repoPath}/output/index.html`]: "two\n\n\nPhone\n" });
   await write("three");
   expect(await outcomeOf(publish())).toBe("v2");
-  expect(await look()).toEqual(all("three", 2));
+  expect(await read()).toEqual(all("three", 2));
 });
 
 it("adds a design that was published without the repository later, as it was, unless its site is live", async () => {
@@ -180,9 +180,9 @@ it("adds a design that was published without the repository later, as it was, un
   const anyway = () => withoutAccess(design, () => outcomeOf(design.publish({ publishWithoutRepo: true })));
   expect(await anyway()).toBe("v2");
   await write("half a sen");
-  expect(await design.look()).toMatchObject({ address: "two Phone", source: "one Phone", card: 2 });
+  expect(await design.read()).toMatchObject({ address: "two Phone", source: "one Phone", card: 2 });
   await retryAllDesignSyncs(ctx);
-  expect(await design.look()).toEqual(all("two", 2));
+  expect(await design.read()).toEqual(all("two", 2));
   expect(await board.getCard(id)).toMatchObject({ dnaSyncFailure: null });
 
   for (const site of host.sites) site.status = "deployed";
@@ -191,11 +191,11 @@ it("adds a design that was published without the repository later, as it was, un
     /^This version did not reach the site: .* Publish again to bring it there\.$/s,
   );
   await retryAllDesignSyncs(ctx);
-  expect(await design.look()).toMatchObject({ address: "four Phone", source: "two Phone", record: 2 });
+  expect(await design.read()).toMatchObject({ address: "four Phone", source: "two Phone", record: 2 });
   const card = await board.getCard(id);
   expect(card && designCloseRefusal(card)).toMatch(/^The live site does not have/);
   expect(await outcomeOf(design.publish())).toBe("v4");
-  expect(await design.look()).toEqual(all("four", 4));
+  expect(await design.read()).toEqual(all("four", 4));
 });
 
 it("updates the card after a colleague has published a newer version from the studio", async () => {
@@ -223,7 +223,7 @@ it('restores what the client sees with "Resync from Pages", and updates the card
   await shared.colleague.push({ [`${repoPath}/dna.json`]: null, [`${repoPath}/output/index.html`]: null });
   await write("half a sen");
   expect(await app.board.resyncDnaRepo()).toMatchObject({ backfilled: 1 });
-  expect(await design.look()).toEqual(all("one", 1));
+  expect(await design.read()).toEqual(all("one", 1));
   expect(await board.getCard(id)).toMatchObject({ dnaRepoPath: repoPath });
 });
 
@@ -234,15 +234,15 @@ it("takes a version back at the next start if the server was killed during the u
   cloud.replace(uploads, { silent: true });
   void publish().catch(() => undefined);
   await vi.waitFor(() => expect(cloud.requestsTo(uploads)).toHaveLength(2), { timeout: 30_000 });
-  expect(await design.look()).toMatchObject({ source: "two Phone", card: 1 });
+  expect(await design.read()).toMatchObject({ source: "two Phone", card: 1 });
   vi.resetModules();
   await (await import("../repo/pending-uploads.js")).undoInterruptedUploads();
-  expect(await design.look()).toEqual(all("one", 1));
+  expect(await design.read()).toEqual(all("one", 1));
 
   cloud.replace(uploads, { json: { ok: true } });
   await write("three");
   expect(await outcomeOf(publish())).toMatch(/^v\d$/);
-  expect(await design.look()).toMatchObject({ source: "three Phone" });
+  expect(await design.read()).toMatchObject({ source: "three Phone" });
 
   // A colleague continues the design before this machine starts again.
   cloud.replace(uploads, { silent: true });
@@ -255,5 +255,5 @@ it("takes a version back at the next start if the server was killed during the u
   await design.shared.colleague.push({ [path]: JSON.stringify({ ...record, version: 9 }) });
   vi.resetModules();
   await (await import("../repo/pending-uploads.js")).undoInterruptedUploads();
-  expect(await design.look()).toMatchObject({ source: "four Phone", record: 9 });
+  expect(await design.read()).toMatchObject({ source: "four Phone", record: 9 });
 });

@@ -32,7 +32,7 @@ function send(
   path: string,
   request: CloudRequest,
 ): Promise<{ url: string }> {
-  const more = { ...request, method: "POST", tell: failureOf(what) };
+  const more = { ...request, method: "POST", explain: failureOf(what) };
   return askCloud(brain, `/api/plans/${path}`, publishedSchema, more);
 }
 

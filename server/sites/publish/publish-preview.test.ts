@@ -99,7 +99,7 @@ describe("publishPreview", () => {
     const { ctx, slug, board, shared, host, addDesign } = await openPublishing();
     const { id } = await addDesign("Acme", PAGES);
     const request = { slug, cardId: id, clientSlug: "acme" };
-    answerTool(shared.place, {
+    answerTool(shared.sandbox, {
       ...{ tool: "gh", args: ["repo", "clone"], exit: 1 },
       stderr: `GraphQL: Could not resolve to a Repository with the name '${REPO}'.`,
     });
@@ -113,7 +113,7 @@ describe("publishPreview", () => {
     expect(published.dnaSyncAlert).toMatchObject({ code: "no-access", hint: expect.stringContaining(REPO) });
     expect(await board.getCard(id)).toMatchObject({ dnaSyncFailure: { code: "no-access" } });
 
-    answerTool(shared.place, { tool: "gh", args: ["auth", "status"], exit: 1 });
+    answerTool(shared.sandbox, { tool: "gh", args: ["auth", "status"], exit: 1 });
     await expect(publishPreview(ctx, { ...request, publishWithoutRepo: true })).rejects.toMatchObject({
       cause: { push: { code: "no-auth" } },
     });

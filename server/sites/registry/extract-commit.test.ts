@@ -1,14 +1,14 @@
 import { lstat, readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, it } from "vitest";
-import { git, makeRepo, openPlace } from "../../../test/bench/index.js";
+import { git, makeRepo, openSandbox } from "../../../test/bench/index.js";
 import { writeText } from "../repo/design-repo.fixture.js";
 import { extractCommit } from "./extract-commit.js";
 import { deployedSiteForHost } from "./site-for-host.js";
 
 it("extracts a folder byte for byte, whatever the repository's attributes say", async () => {
-  const place = openPlace({ apply: true });
-  const repo = await makeRepo({ place });
+  const sandbox = openSandbox({ apply: true });
+  const repo = await makeRepo({ sandbox });
   const text = "$Id$ $Format:%H$\n";
   await writeText(join(repo, "site/index.html"), text);
   await writeText(join(repo, "site/drafts/new page.html"), "Draft\n");
@@ -21,13 +21,13 @@ it("extracts a folder byte for byte, whatever the repository's attributes say", 
   const commit = await git(repo, "rev-parse", "HEAD");
   await git(repo, "rm", "-r", "--quiet", "site");
 
-  const into = join(place.tmpDir, "out");
+  const into = join(sandbox.tmpDir, "out");
   await extractCommit(repo, commit, "site", into);
   expect(await readFile(join(into, "index.html"), "utf8")).toBe(text);
   expect(await readFile(join(into, "drafts/new page.html"), "utf8")).toBe("Draft\n");
   expect(await readFile(join(into, ".gitattributes"), "utf8")).toBe(attributes);
-  await extractCommit(repo, commit, ".", join(place.tmpDir, "all"));
-  expect((await lstat(join(place.tmpDir, "all/site/index.html"))).size).toBe(text.length);
+  await extractCommit(repo, commit, ".", join(sandbox.tmpDir, "all"));
+  expect((await lstat(join(sandbox.tmpDir, "all/site/index.html"))).size).toBe(text.length);
   await expect(extractCommit(repo, commit, "gone", into)).rejects.toThrow("gone");
 });
 

@@ -32,12 +32,12 @@ export function chooseRegistrationRepo(repos: {
   fileRepo?: string | null | undefined;
   organizationRepo?: string | null | undefined;
 }): Choice {
-  const places = [
+  const choices = [
     { repo: repos.cardRepo, from: "card" },
     { repo: repos.fileRepo, from: "file" },
     { repo: repos.organizationRepo, from: "organization" },
   ] as const;
-  for (const { repo, from } of places) if (repo?.trim()) return { repo: repo.trim(), from };
+  for (const { repo, from } of choices) if (repo?.trim()) return { repo: repo.trim(), from };
   return {
     error:
       "No repo to register this site in. Set your organization's DNA repo in Settings → Connections → Voxbury, or give the site its own repo.",

@@ -69,7 +69,7 @@ describe("dnaGit.registerOwnRepoSite", () => {
   it("reads the record in that repository, and keeps a live site live", async () => {
     const { shared, host } = publishing;
     const origin = await shared.github.addRepo("acme/website");
-    const colleague = await openColleague(origin, join(shared.place.tmpDir, "web"));
+    const colleague = await openColleague(origin, join(shared.sandbox.tmpDir, "web"));
     // The design was moved here from the shared repository, which its record still names.
     const record = { client: "acme", title: "\u{1F3A8} Acme", repo: REPO };
     await colleague.push({ "site/dna.json": JSON.stringify(record) });

@@ -72,10 +72,10 @@ async function updateSite(
   return { ok: true };
 }
 
-async function registerOwn(ctx: AgentsContext, place: { repo: string; repoPath: string }) {
+async function registerOwn(ctx: AgentsContext, location: { repo: string; repoPath: string }) {
   const sites = deployedSites(requireCloud(ctx));
   try {
-    const { action, id, row } = await registerOwnRepoSite(place, sites, dnaRepo() ?? null);
+    const { action, id, row } = await registerOwnRepoSite(location, sites, dnaRepo() ?? null);
     return { action, id, ...row };
   } catch (error) {
     if (error instanceof OwnRepoRegistrationError) throw new RpcError("PRECONDITION_FAILED", error.message);

@@ -67,6 +67,6 @@ it.each([
   ["C:\\x", false],
   ["a/../b", false],
   ["a\\..\\b", false],
-])("checks if %j is a path in a repository: %j", (path, isPlace) => {
-  expect(repoPathError(path) === null).toBe(isPlace);
+])("checks if %j is a path in a repository: %j", (path, isPath) => {
+  expect(repoPathError(path) === null).toBe(isPath);
 });

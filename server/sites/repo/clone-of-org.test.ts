@@ -11,7 +11,7 @@ it("keeps each organization's designs in its own repository, with their uncommit
   vi.spyOn(console, "error").mockImplementation(() => undefined);
   const shared = await openSharedRepo({ "clients/a/one/output/index.html": "one\n" });
   const other = await shared.github.addRepo("zeta/designs");
-  const colleague = await openColleague(other, `${shared.place.tmpDir}/zeta`);
+  const colleague = await openColleague(other, `${shared.sandbox.tmpDir}/zeta`);
   await colleague.push({ "clients/z/two/output/index.html": "two\n" });
   const signInTo = (repo: string) =>
     loadOrgConnections(async () => ({

@@ -75,9 +75,9 @@ export async function restoreClone(dir: string, repo: string | undefined): Promi
 
 const nameOf = (address: string) => encodeURIComponent(normalizeRepoIdentity(repoUrl(address)) ?? address);
 
-async function findFreePath(place: string): Promise<string> {
-  let free = place;
-  for (let next = 2; await entryExists(free); next += 1) free = `${place}.${next}`;
+async function findFreePath(path: string): Promise<string> {
+  let free = path;
+  for (let next = 2; await entryExists(free); next += 1) free = `${path}.${next}`;
   return free;
 }
 

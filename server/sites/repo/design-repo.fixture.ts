@@ -1,6 +1,6 @@
 import { mkdir, readFile, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
-import { git, openGitHub, openPlace } from "../../../test/bench/index.js";
+import { git, openGitHub, openSandbox } from "../../../test/bench/index.js";
 import { getDesignRepoDir } from "../../store/paths.js";
 import { forgetGitHubSignIn } from "./github.js";
 import { setDnaRepoSettings } from "./repo-name.js";
@@ -9,15 +9,15 @@ export const REPO = "acme/designs";
 
 /** Opens a machine, with a repository that it shares with a colleague. */
 export async function openSharedRepo(files: Record<string, string> | null = { "README.md": "Designs\n" }) {
-  const place = openPlace({ apply: true });
-  const github = openGitHub(place);
+  const sandbox = openSandbox({ apply: true });
+  const github = openGitHub(sandbox);
   const origin = await github.addRepo(REPO);
   setDnaRepoSettings({ dnaRepo: REPO });
   forgetGitHubSignIn();
-  const colleague = await openColleague(origin, join(place.tmpDir, "colleague"));
+  const colleague = await openColleague(origin, join(sandbox.tmpDir, "colleague"));
   if (files) await colleague.push(files);
   return {
-    place,
+    sandbox,
     github,
     origin,
     colleague,

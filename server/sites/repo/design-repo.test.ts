@@ -117,16 +117,16 @@ describe("pushing", () => {
 
   it("ignores the settings that users have for their own repositories", async () => {
     const shared = await openSharedRepo();
-    const ignored = join(shared.place.home, "ignored");
+    const ignored = join(shared.sandbox.home, "ignored");
     await writeFile(ignored, "dist/\n*.pdf\n");
     for (const [key = "", value = ""] of [
       ["commit.gpgSign", "true"],
       ["gpg.program", "false"],
       ["clone.defaultRemoteName", "upstream"],
       ["core.excludesFile", ignored],
-      ["core.hooksPath", join(shared.place.home, "none")],
+      ["core.hooksPath", join(shared.sandbox.home, "none")],
     ])
-      await git(shared.place.home, "config", "--global", key, value);
+      await git(shared.sandbox.home, "config", "--global", key, value);
     const done = await withDesignRepo(async (repo) => {
       await shared.write("d/dist/a.pdf", "a");
       await shared.write("other.html", "open");
@@ -203,7 +203,7 @@ describe("access to GitHub", () => {
     ],
   ] as const)("reports %s", async (code, message, answers) => {
     const shared = await openSharedRepo();
-    answerTool(shared.place, ...answers);
+    answerTool(shared.sandbox, ...answers);
     await expect(withDesignRepo(async () => undefined)).rejects.toMatchObject({
       code,
       message: expect.stringContaining(message),

@@ -99,7 +99,7 @@ describe("recoverDesignFromPages", () => {
     const links = Array.from({ length: 6 }, (_, page) => `<a href="${page}.html">x</a>`).join("");
     for (const name of ["index", ..."012345"])
       host.files.set(`designs/a/v1/${name}.html`, Buffer.from(links));
-    const crawl = (limits: object) => crawlPublishedSite(`${host.url}/a/v1/`, shared.place.tmpDir, limits);
+    const crawl = (limits: object) => crawlPublishedSite(`${host.url}/a/v1/`, shared.sandbox.tmpDir, limits);
     expect(await crawl({ maxPages: 5 })).toMatchObject({ pages: 5, truncated: true });
     expect(await crawl({ maxPages: 7 })).toMatchObject({ pages: 7, truncated: false });
     expect(await crawl({ maxBytes: links.length + 10 })).toMatchObject({ pages: 1, truncated: true });
@@ -140,7 +140,7 @@ describe("backfilling", () => {
 describe("restoreDesignFromRepo", () => {
   it("restores the newest files, or this machine's copy if the remote can't be reached", async () => {
     const shared = await openSharedRepo({ [`${REPO_PATH}/output/index.html`]: "1" });
-    const worktree = join(shared.place.root, "worktree");
+    const worktree = join(shared.sandbox.root, "worktree");
     const page = () => readFile(join(worktree, "output/site/index.html"), "utf8");
     expect(await restoreDesignFromRepo(worktree, REPO_PATH, "site")).toBe(true);
     expect(await page()).toBe("1");

@@ -22,8 +22,8 @@ export async function findDesignDnaFiles(root: string, depth = 6): Promise<strin
  * it, or into a subfolder.
  */
 export async function findDesignDnaFile(folder: string): Promise<string | null> {
-  for (const place of [folder, dirname(folder)]) {
-    if (await isFile(join(place, DNA_FILE))) return join(place, DNA_FILE);
+  for (const current of [folder, dirname(folder)]) {
+    if (await isFile(join(current, DNA_FILE))) return join(current, DNA_FILE);
   }
   return (await findDesignDnaFiles(folder, 4))[0] ?? null;
 }
@@ -36,11 +36,11 @@ async function isFile(path: string): Promise<boolean> {
 /** Whether a folder, or one of the two folders around it, belongs to a design. */
 export async function hasDesignDnaFiles(folder: string): Promise<boolean> {
   if (!folder.trim()) return false;
-  let place = resolve(folder);
+  let current = resolve(folder);
   for (let level = 0; level < 3; level += 1) {
-    for (const name of [DNA_FILE, "dna.json"]) if (await entryExists(join(place, name))) return true;
-    if (dirname(place) === place) return false;
-    place = dirname(place);
+    for (const name of [DNA_FILE, "dna.json"]) if (await entryExists(join(current, name))) return true;
+    if (dirname(current) === current) return false;
+    current = dirname(current);
   }
   return false;
 }

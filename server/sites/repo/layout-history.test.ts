@@ -36,7 +36,7 @@ https://no-row.test
   await withDesignRepo(async () => undefined);
   await refreshLayoutHistory();
   expect(said.mock.lastCall?.[0]).toContain("shared layout history not rebuilt");
-  const detector = join(shared.place.home, ".claude/skills/dna/detector");
+  const detector = join(shared.sandbox.home, ".claude/skills/dna/detector");
   await writeText(join(detector, "site-model.mjs"), MODEL);
   await writeText(join(detector, "rules/layout-sameness.mjs"), SAMENESS);
   await Promise.all([refreshLayoutHistory(), refreshLayoutHistory()]);
@@ -45,7 +45,7 @@ https://no-row.test
   expect(lines.filter((line) => line.includes("2 designs and 2 comp sources"))).toHaveLength(1);
   expect(lines.at(-1)).toMatch(/, 1 unreadable$/);
 
-  const copy = join(shared.place.root, "copy");
+  const copy = join(shared.sandbox.root, "copy");
   await mkdir(copy);
   expect(await copyLayoutHistory(copy)).toBe(true);
   const read = (name: string) => readFile(join(copy, "history", name), "utf8");

@@ -1,6 +1,6 @@
 import { join } from "node:path";
 import { expect, it } from "vitest";
-import { answerTool, filePlace } from "../../../test/bench/index.js";
+import { answerTool, fileSandbox } from "../../../test/bench/index.js";
 import { openSharedRepo, writeText } from "./design-repo.fixture.js";
 import { withDesignRepo } from "./design-repo.js";
 import { hasDesignDnaFiles } from "./dna-files.js";
@@ -33,7 +33,7 @@ it("lists the designs with their records, newest first", async () => {
     },
     { title: "Old", client: "A", version: 3, deploy: null },
   ]);
-  answerTool(shared.place, { tool: "gh", args: ["--version"], exit: 127 });
+  answerTool(shared.sandbox, { tool: "gh", args: ["--version"], exit: 127 });
   expect(await dnaGitStatus()).toMatchObject({
     ...{ ghInstalled: false, ghAuthed: false, cloned: true, repo: "acme/designs", repoReachable: null },
   });
@@ -63,7 +63,7 @@ it("records a client's feedback, even if a colleague does so at the same time", 
 });
 
 it("recognizes a design's folder by the files around it", async () => {
-  const top = join(filePlace().root, "designs");
+  const top = join(fileSandbox().root, "designs");
   await writeText(join(top, "dna.json"), "{}");
   expect(await hasDesignDnaFiles(join(top, "a/b"))).toBe(true);
   expect(await hasDesignDnaFiles(join(top, "a/b/c"))).toBe(false);

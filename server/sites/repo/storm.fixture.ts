@@ -26,9 +26,9 @@ export async function runStorm({ ms, seed }: { ms: number; seed: number }) {
   const random = seededRandom(seed);
   const shared = await openSharedRepo(Object.fromEntries(OPEN_PAGES.map((page) => [page, "start"])));
   await withDesignRepo(async () => undefined);
-  const program = await buildWorker(shared.place.root);
+  const program = await buildWorker(shared.sandbox.root);
   const until = Date.now() + ms;
-  const logs = ["ann", "bob"].map((name) => ({ name, log: join(shared.place.root, `${name}.log`) }));
+  const logs = ["ann", "bob"].map((name) => ({ name, log: join(shared.sandbox.root, `${name}.log`) }));
 
   const last = new Map<string, string>();
   async function edit(): Promise<void> {

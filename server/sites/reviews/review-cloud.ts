@@ -48,7 +48,7 @@ export function addComment(cloud: CloudAccess, comment: NewComment): Promise<unk
     other.thread_root_id === threadRootId &&
     isSameText(other.body, outsideText(body));
   return makeOnce<unknown>(cloud, {
-    wish: ["review comment", comment],
+    dedupeKey: ["review comment", comment],
     make: () => change(cloud, "POST", COMMENTS, comment),
     find: async (since) =>
       (await commentsOf(cloud, comment)).find(

@@ -24,8 +24,8 @@ type SiteRow = z.infer<typeof reviewSiteSchema>;
 
 /** Returns the live sites that clients review. Null if the team cloud doesn't offer such reviews. */
 export function listReviewSites(cloud: CloudAccess): Promise<SiteRow[] | null> {
-  const tell = reasonOr((status) => `Review sites endpoint failed: HTTP ${status}`);
-  return nullIfMissing(askCloud(cloud, PATH, sitesSchema, { tell }));
+  const explain = reasonOr((status) => `Review sites endpoint failed: HTTP ${status}`);
+  return nullIfMissing(askCloud(cloud, PATH, sitesSchema, { explain }));
 }
 
 /** A site that can't be read doesn't affect the others. */
@@ -79,7 +79,7 @@ export async function createReviewSite(
     (!name || name === given) &&
     (projectSlug ? slug === projectSlug : !registry.slugsInUse().includes(slug));
   const row = await makeOnce(cloud, {
-    wish: ["review site", url, name, projectSlug, newProjectName],
+    dedupeKey: ["review site", url, name, projectSlug, newProjectName],
     make: () => askCloud(cloud, PATH, reviewSiteSchema, request),
     find: async () => (await listReviewSites(cloud))?.find(isMade) ?? null,
   });

@@ -1,6 +1,6 @@
 import { onTestFinished, vi } from "vitest";
 import { defaultConfig } from "../../../common/records/default-config.js";
-import { makeRepo, openPlace, openTeamCloud } from "../../../test/bench/index.js";
+import { makeRepo, openSandbox, openTeamCloud } from "../../../test/bench/index.js";
 import { createAppCaller } from "../../api/app-router.js";
 import { createServerContext } from "../../boot/create-server-context.js";
 import { loadOrgConnections } from "../../store/cloud/org-connections.js";
@@ -9,7 +9,7 @@ export const REVIEW_BASE = "https://review.test";
 
 /** Opens a machine with the project "shop", whose organization lets clients review. */
 export async function openReviews({ hasLinks = true } = {}) {
-  const place = openPlace({ apply: true });
+  const sandbox = openSandbox({ apply: true });
   const cloud = await openTeamCloud();
   vi.stubEnv("VOXBURY_API_TOKEN", cloud.token);
   onTestFinished(() => void vi.unstubAllEnvs());
@@ -20,9 +20,9 @@ export async function openReviews({ hasLinks = true } = {}) {
     ...defaultConfig(),
     cloud: { enabled: true, workersUrl: cloud.url, mcpTransport: "http" },
   });
-  const project = await ctx.registry.add(await makeRepo({ place }), "Shop");
+  const project = await ctx.registry.add(await makeRepo({ sandbox }), "Shop");
   return {
-    ...{ place, cloud, ctx, project, reviews: cloud.reviews, app: createAppCaller(ctx) },
+    ...{ sandbox, cloud, ctx, project, reviews: cloud.reviews, app: createAppCaller(ctx) },
     board: () => ctx.getBoardManager("shop"),
     cards: async () => (await ctx.getBoardManager("shop")).getCards(),
     /** Moves the project's board to the team cloud. */

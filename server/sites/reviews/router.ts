@@ -17,7 +17,7 @@ const text = z.string();
 const design = z.object({ projectSlug, designCardId: text, version: z.number().int() });
 const thread = design.extend({ clientSlug: text, threadId: text });
 const status = z.enum(["active", "resolved"]);
-const place = z.object({
+const position = z.object({
   x: z.number().optional(),
   y: z.number().optional(),
   selector: text.optional(),
@@ -38,7 +38,7 @@ export const reviewRouter = router({
         clientSlug: text,
         body: text,
         threadRootId: text.optional(),
-        loc: place.optional(),
+        loc: position.optional(),
         pageUrl: text.optional(),
       }),
     )

@@ -1,6 +1,6 @@
 import { quoteLines } from "../../../common/outside/quote.js";
 import type { ReviewComment } from "../../../common/reviews/comment.js";
-import { authorInPrompt, pageInPrompt, placeInPrompt } from "../../../common/reviews/prompt-text.js";
+import { authorInPrompt, pageInPrompt, positionInPrompt } from "../../../common/reviews/prompt-text.js";
 import { filesLine } from "../../agents/session/context-files/review-files.js";
 
 export type Thread = readonly ReviewComment[];
@@ -9,11 +9,11 @@ export type Thread = readonly ReviewComment[];
 export function threadLines(thread: Thread, indent: string, { withPage = false } = {}): string[] {
   return thread.flatMap((comment, index) => {
     const { author_name, author_kind, page_url, body, files = [] } = comment;
-    const place = [withPage ? pageInPrompt(page_url) : "", commentLocationText(comment)].filter(Boolean);
+    const position = [withPage ? pageInPrompt(page_url) : "", commentLocationText(comment)].filter(Boolean);
     const author = authorInPrompt(author_name, author_kind);
     const list = filesLine(files);
     return [
-      `${indent}${index === 0 ? "Comment" : "Reply"} — ${[author, ...place].join(" ")}:`,
+      `${indent}${index === 0 ? "Comment" : "Reply"} — ${[author, ...position].join(" ")}:`,
       ...quoteLines(body, indent),
       ...(list ? [indent + list] : []),
       "",
@@ -31,5 +31,5 @@ export function numberedThreads(threads: readonly Thread[]): string[] {
 
 export function commentLocationText(comment: ReviewComment): string {
   const { loc_element_text: elementText, loc_selector: selector, loc_x: x, loc_y: y } = comment;
-  return placeInPrompt({ elementText, selector, x, y });
+  return positionInPrompt({ elementText, selector, x, y });
 }

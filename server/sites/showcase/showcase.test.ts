@@ -1,7 +1,7 @@
 import { readFile, writeFile } from "node:fs/promises";
 import { describe, expect, it, vi } from "vitest";
 import { defaultConfig } from "../../../common/records/default-config.js";
-import { openDesignHost, openPlace } from "../../../test/bench/index.js";
+import { openDesignHost, openSandbox } from "../../../test/bench/index.js";
 import { loadOrgConnections } from "../../store/cloud/org-connections.js";
 import { getPublishHistoryPath, getShowcaseAliasesPath, getShowcaseHiddenPath } from "../../store/paths.js";
 import { openPublishing } from "../publish/publishing.fixture.js";
@@ -140,7 +140,7 @@ describe("renderPreviewsGallery", () => {
 
 describe("the history", () => {
   it("reads a damaged file as empty, and never replaces it", async () => {
-    openPlace({ apply: true });
+    openSandbox({ apply: true });
     await writeFile(getPublishHistoryPath(), "{");
     expect(await readShowcaseHistory()).toEqual(emptyHistory());
     await expect(noteShowcaseEntry(publish())).rejects.toThrow("refusing to overwrite it");
@@ -148,7 +148,7 @@ describe("the history", () => {
   });
 
   it("takes over names and hidden clients from older files", async () => {
-    openPlace({ apply: true });
+    openSandbox({ apply: true });
     const alone = { config: defaultConfig() };
     const clients = () => listShowcaseSlugs(alone);
     await writeFile(getShowcaseAliasesPath(), JSON.stringify({ "acme-old": "Acme" }));
@@ -306,7 +306,7 @@ it("offers what colleagues have published, and nothing if the newest versions ca
 
 it("offers each design of a client, newest first", async () => {
   const alone = { config: defaultConfig() };
-  openPlace({ apply: true });
+  openSandbox({ apply: true });
   const versions: { cardId?: string; cardTitle: string; siteId?: string; goesOnFrom?: string }[] = [
     { cardTitle: "Old site" },
     { cardTitle: "Older site" },

@@ -36,7 +36,7 @@ export async function captureShowcaseThumbnail({
       method: "POST",
       json: { url: previewUrl, key, expect },
       silenceMs: LIMIT_MS,
-      tell: failureOf("capture"),
+      explain: failureOf("capture"),
     });
     if (answer.verified === false)
       log(TAG, `${key}: page never matched "${expect}" — thumbnail may be stale`, "warn");

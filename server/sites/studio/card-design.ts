@@ -38,8 +38,8 @@ export async function designIdForCard(
   }
   const { designs } = await listRepoDesigns();
   const published = designs.find(({ sourceCardId }) => sourceCardId === cardId);
-  const place = published && parseDesignRepoPath(published.repoPath);
-  return place ? { designId: studioIdOf(place), kind: "dna" } : null;
+  const location = published && parseDesignRepoPath(published.repoPath);
+  return location ? { designId: studioIdOf(location), kind: "dna" } : null;
 }
 
 async function foldersWithIndex(output: string): Promise<string[]> {
@@ -75,11 +75,11 @@ async function repoDesign(
   ctx: Pick<StoreContext, "registry">,
   designId: string,
 ): Promise<{ design: RepoDesign; cardId: string; project: ProjectWithSlug } | null> {
-  const place = parseStudioId(designId);
-  const project = place && (await designProject(ctx));
+  const location = parseStudioId(designId);
+  const project = location && (await designProject(ctx));
   if (!project) return null;
   const { designs } = await listRepoDesigns();
-  const design = designs.find(({ repoPath }) => repoPath === repoPathOf(place));
+  const design = designs.find(({ repoPath }) => repoPath === repoPathOf(location));
   return design?.sourceCardId ? { design, cardId: design.sourceCardId, project } : null;
 }
 

@@ -153,13 +153,13 @@ async function changesSince(
 }
 
 async function noteInRepo(designId: string, liveUrl: string, run: string): Promise<void> {
-  const place = parseStudioId(designId);
-  if (!place || !(await isDesignRepoHere())) return;
-  const repoPath = repoPathOf(place);
+  const location = parseStudioId(designId);
+  if (!location || !(await isDesignRepoHere())) return;
+  const repoPath = repoPathOf(location);
   await withDesignRepo(async (repo) => {
     const record = `${repoPath}/dna.json`;
     if (!(await entryExists(join(repo.dir, record)))) return;
     await mergeDnaRecord(join(repo.dir, repoPath), { deploy: { liveUrl, run } });
-    await repo.commit([record], `studio deploy ${place.client}/${place.design} -> ${liveUrl}`);
+    await repo.commit([record], `studio deploy ${location.client}/${location.design} -> ${liveUrl}`);
   });
 }

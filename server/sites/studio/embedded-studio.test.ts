@@ -2,15 +2,15 @@ import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { defaultConfig } from "../../../common/records/default-config.js";
-import { openPlace, type Place, STUDIO_BUILD } from "../../../test/bench/index.js";
+import { openSandbox, type Sandbox, STUDIO_BUILD } from "../../../test/bench/index.js";
 import { getDefaultWorktreeDir } from "../../store/paths.js";
 import { embeddedStudio, startEmbeddedStudio, stopEmbeddedStudio } from "./embedded-studio.js";
 import { editorBase } from "./studio-status.js";
 
-let place: Place;
+let sandbox: Sandbox;
 let logged: string[];
 beforeEach(() => {
-  place = openPlace({ apply: true });
+  sandbox = openSandbox({ apply: true });
   vi.stubEnv("PLENARA_STUDIO_DIR", STUDIO_BUILD);
   logged = [];
   vi.spyOn(console, "error").mockImplementation((line: string) => {
@@ -23,7 +23,7 @@ afterEach(async () => {
 });
 
 const config = defaultConfig();
-const studioFile = (name: string) => join(place.dataDir, "studio", name);
+const studioFile = (name: string) => join(sandbox.dataDir, "studio", name);
 
 describe("the embedded studio", () => {
   it("gets its folders, starts once and closes once", async () => {
@@ -37,7 +37,7 @@ describe("the embedded studio", () => {
     expect(await startEmbeddedStudio(config)).toBe(studio);
     expect(studio?.version).toMatchObject({ commit: "abc1234" });
 
-    const clone = join(place.dataDir, "dna-git");
+    const clone = join(sandbox.dataDir, "dna-git");
     const roots = [
       { dir: clone, kind: "dna" },
       { dir: getDefaultWorktreeDir(), kind: "worktrees" },
@@ -81,7 +81,7 @@ describe("the embedded studio", () => {
   });
 
   it("logs nothing if this build has no studio", async () => {
-    expect(await startEmbeddedStudio(config, { dir: place.root })).toBeNull();
+    expect(await startEmbeddedStudio(config, { dir: sandbox.root })).toBeNull();
     expect(logged).toEqual([]);
   });
 });

@@ -2,7 +2,7 @@ import { mkdirSync } from "node:fs";
 import { join } from "node:path";
 import { expect, it, vi } from "vitest";
 import { defaultConfig } from "../../../common/records/default-config.js";
-import { openPlace } from "../../../test/bench/index.js";
+import { openSandbox } from "../../../test/bench/index.js";
 import { createServerContext } from "../../boot/create-server-context.js";
 import type { runLiveCheck } from "../live-check/live-check.js";
 import { ensureWordpressDeploysProject } from "../wordpress/deploy-project.js";
@@ -10,7 +10,7 @@ import { checkDeployAgain, checkStudioDeploys, studioDeploys } from "./follow-de
 import { addStudioDeploy, readAllStudioDeploys } from "./studio-records.js";
 
 it("checks each site once after its newest deploy, even if nobody is waiting, and completes its card", async () => {
-  const place = openPlace({ apply: true });
+  const sandbox = openSandbox({ apply: true });
   const ctx = createServerContext(defaultConfig());
   const boardSlug = await ensureWordpressDeploysProject(ctx.registry);
   const board = await ctx.getBoardManager(boardSlug);
@@ -20,7 +20,7 @@ it("checks each site once after its newest deploy, even if nobody is waiting, an
   async function addDeploy(wpSiteId: string, day: number): Promise<string> {
     const words = { title: "Deploy", prompt: "", baseRef: "main" };
     const card = await board.createCard({ ...words, columnId: "review", isolation: "worktree" });
-    const workspace = join(place.worktreeDir, card.id);
+    const workspace = join(sandbox.worktreeDir, card.id);
     mkdirSync(workspace, { recursive: true });
     await sessions.create(card.id, workspace);
     await sessions.setState(card.id, "review");
@@ -70,12 +70,12 @@ it("checks each site once after its newest deploy, even if nobody is waiting, an
 
   // The user has corrected the page on the site itself.
   const design = { designId: "design-3" };
-  const look = async () => (await studioDeploys(ctx, design, check))[0];
-  expect(await look()).toMatchObject({ check: { state: "fail" }, mayCheckAgain: true });
+  const read = async () => (await studioDeploys(ctx, design, check))[0];
+  expect(await read()).toMatchObject({ check: { state: "fail" }, mayCheckAgain: true });
   check.mockResolvedValueOnce({ state: "pass", pages: [], findings: [], checkedAt: "" });
   await checkDeployAgain(ctx, { ...design, cardId: broken }, check);
-  await vi.waitFor(async () => expect(await look()).toMatchObject({ check: { state: "pass" } }));
-  expect([(await look())?.mayCheckAgain, await stateOf(broken)]).toEqual([false, ["review", "review"]]);
+  await vi.waitFor(async () => expect(await read()).toMatchObject({ check: { state: "pass" } }));
+  expect([(await read())?.mayCheckAgain, await stateOf(broken)]).toEqual([false, ["review", "review"]]);
   const overtaken = checkDeployAgain(ctx, { designId: "design-1", cardId: old }, check);
   await expect(overtaken).rejects.toThrow("This site has been deployed again since.");
 });

@@ -20,14 +20,14 @@ export type CommittedEdit = { committed: boolean; reason?: string };
 
 /** Commits what the studio's editor has written into this machine's clone of the shared repository. */
 export async function commitPageEdit({ designId, selector, page, files }: PageEdit): Promise<CommittedEdit> {
-  const place = parseStudioId(designId);
-  if (!place) return { committed: false, reason: "not a design from the shared DNA clone" };
-  const paths = files.map((file) => designFilePath(repoPathOf(place), file));
+  const location = parseStudioId(designId);
+  if (!location) return { committed: false, reason: "not a design from the shared DNA clone" };
+  const paths = files.map((file) => designFilePath(repoPathOf(location), file));
   if (!(await entryExists(join(dnaRepoDir(), ".git")))) {
     return { committed: false, reason: "the DNA clone is not on this machine" };
   }
   const where = page && page !== "index.html" ? ` ${page}` : "";
-  const message = `${STUDIO_EDIT} ${place.client}/${place.design}${where}: ${selector}`;
+  const message = `${STUDIO_EDIT} ${location.client}/${location.design}${where}: ${selector}`;
   try {
     return { committed: await commitOpenEdits(paths, message) };
   } catch (error) {

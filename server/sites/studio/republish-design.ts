@@ -41,32 +41,32 @@ export async function republishDesign(
   { designId }: { designId: string },
 ): Promise<Republished> {
   requireOrgFeature("designPublishing");
-  const place = parseStudioId(designId);
-  if (!place) {
+  const location = parseStudioId(designId);
+  if (!location) {
     throw new RpcError(
       "BAD_REQUEST",
       "only a design from the shared DNA repo can be published again from the editor",
     );
   }
-  const folder = join(dnaRepoDir(), repoPathOf(place));
+  const folder = join(dnaRepoDir(), repoPathOf(location));
   await undoInterruptedUploads();
   await assertPublishable(folder);
   const { brain } = requirePublishBrain(ctx);
   const { designsPublicUrl, designsBucket } = cloudflareSettings(ctx.config);
-  const { taken, upload } = await claimVersion(ctx, place, designsPublicUrl ?? "");
+  const { taken, upload } = await claimVersion(ctx, location, designsPublicUrl ?? "");
   try {
     const { leftOut, ...published } = await uploadPushed(upload, () =>
       publishDesignToR2({
         sourceDir: join(folder, "output"),
-        slug: place.client,
+        slug: location.client,
         version: taken.version,
         r2BaseUrl: designsPublicUrl,
         r2Bucket: designsBucket,
         brain,
       }),
     );
-    const live = { ...published, publishedAt: new Date().toISOString(), clientSlug: place.client, brain };
-    const alert = await updateCardAndGallery(ctx, place, designId, live);
+    const live = { ...published, publishedAt: new Date().toISOString(), clientSlug: location.client, brain };
+    const alert = await updateCardAndGallery(ctx, location, designId, live);
     return { ...published, committed: true, siteAlert: joinAlerts(alert, leftOut) };
   } catch (error) {
     throw error instanceof RpcError ? error : new RpcError("INTERNAL_SERVER_ERROR", errorMessage(error));
@@ -95,13 +95,13 @@ async function assertPublishable(folder: string): Promise<void> {
  */
 async function claimVersion(
   ctx: AgentsContext,
-  place: DesignLocation,
+  location: DesignLocation,
   publicUrl: string,
 ): Promise<{ taken: TakenVersion; upload: string }> {
-  const repoPath = repoPathOf(place);
+  const repoPath = repoPathOf(location);
   const record = `${repoPath}/dna.json`;
-  const name = `${place.client}/${place.design}`;
-  let taken = await takeVersion(ctx, place.client);
+  const name = `${location.client}/${location.design}`;
+  let taken = await takeVersion(ctx, location.client);
   try {
     await commitOpenEdits([repoPath], `${STUDIO_EDIT} ${name}`);
     const upload = await withDesignRepo(async (repo) => {
@@ -111,15 +111,15 @@ async function claimVersion(
       try {
         for (;;) {
           const { version } = taken;
-          const previewUrl = designVersionUrl(publicUrl, place.client, version);
+          const previewUrl = designVersionUrl(publicUrl, location.client, version);
           const updatedAt = new Date().toISOString();
           await mergeDnaRecord(join(repo.dir, repoPath), { version, previewUrl, updatedAt });
           await repo.commit([record], `publish ${name} v${version}${uploadMark(id)}`);
           await repo.push();
-          const highest = await highestOfOthers(repo, place);
+          const highest = await highestOfOthers(repo, location);
           if (version > highest) return id;
           taken.release();
-          taken = await takeVersion(ctx, place.client, highest);
+          taken = await takeVersion(ctx, location.client, highest);
         }
       } catch (error) {
         await repo.withdraw(record);
@@ -142,15 +142,15 @@ async function claimVersion(
  */
 async function updateCardAndGallery(
   ctx: AgentsContext,
-  place: DesignLocation,
+  location: DesignLocation,
   designId: string,
   live: LiveVersion,
 ): Promise<string | null> {
-  const repoPath = repoPathOf(place);
+  const repoPath = repoPathOf(location);
   const known = await readDesignAt(dnaRepoDir(), repoPath);
-  const title = withoutMark(known?.title || place.design);
+  const title = withoutMark(known?.title || location.design);
   const cardId = known?.sourceCardId ?? designId;
-  const project = { slug: place.client, name: place.client };
+  const project = { slug: location.client, name: location.client };
   const [siteAlert] = await Promise.all([
     updateDesignCard(ctx, designId, { repoPath, title }, live).catch((error: unknown) => {
       logFailure("studio", `the card of ${designId} doesn't know of v${live.version}`, error);

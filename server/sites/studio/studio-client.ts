@@ -131,9 +131,12 @@ async function askThroughCloud(
   cloud: CloudAccess,
   ...[method, path, json, silenceMs = ANSWER_LIMIT_MS]: Parameters<AskStudio>
 ): Promise<unknown> {
-  const tell: DescribeRefusal = (status, body) => refusalOf(status, textOf(isObject(body) ? body.error : ""));
+  const explain: DescribeRefusal = (status, body) =>
+    refusalOf(status, textOf(isObject(body) ? body.error : ""));
   try {
-    return (await askCloud(cloud, `/api/studio${path}`, ANYTHING, { method, json, silenceMs, tell })) ?? {};
+    return (
+      (await askCloud(cloud, `/api/studio${path}`, ANYTHING, { method, json, silenceMs, explain })) ?? {}
+    );
   } catch (error) {
     if (isRefusal(error)) throw new RpcError(codeOf(error.status), error.message);
     const isUnread = error instanceof CloudError && error.trouble === "unreadable";

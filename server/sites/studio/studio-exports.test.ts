@@ -1,16 +1,16 @@
 import { mkdir, symlink, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { beforeEach, describe, expect, it } from "vitest";
-import { openPlace, type Place } from "../../../test/bench/index.js";
+import { openSandbox, type Sandbox } from "../../../test/bench/index.js";
 import { getStudioPublishesPath } from "../../store/paths.js";
 import { changedBundleAssets, changedExportPages, checkStudioExport } from "./studio-exports.js";
 import { addStudioPublish, readStudioPublishes } from "./studio-records.js";
 
-let place: Place;
+let sandbox: Sandbox;
 let root: string;
 beforeEach(async () => {
-  place = openPlace({ apply: true });
-  root = join(place.root, "exports");
+  sandbox = openSandbox({ apply: true });
+  root = join(sandbox.root, "exports");
   await mkdir(root);
 });
 
@@ -49,8 +49,8 @@ describe("checkStudioExport", () => {
       `the studio exports folder does not exist: ${root}-`,
     );
     await expect(check(join(root, "gone"))).rejects.toThrow("export folder not found");
-    await symlink(place.home, join(root, `a.b-${TIME}`));
-    for (const folder of [root, join(root, `a.b-${TIME}`), place.home]) {
+    await symlink(sandbox.home, join(root, `a.b-${TIME}`));
+    for (const folder of [root, join(root, `a.b-${TIME}`), sandbox.home]) {
       await expect(check(folder)).rejects.toThrow("the folder is not under the studio exports folder");
     }
     for (const name of ["axb-2025-01-02T03-04-05-678Z", "a.b-2025-01-02T03-04-05Z", `a.b-x-${TIME}`]) {

@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { beforeEach, describe, expect, it, vi } from "vitest";
 import { defaultConfig } from "../../../common/records/default-config.js";
 import { DESIGN_DNA_PROJECT_NAME } from "../../../common/team-project.js";
-import { openPlace, openTeamCloud, type Place } from "../../../test/bench/index.js";
+import { openSandbox, openTeamCloud, type Sandbox } from "../../../test/bench/index.js";
 import { createAppCaller } from "../../api/app-router.js";
 import type { OpenedContext } from "../../boot/create-server-context.js";
 import { createServerContext } from "../../boot/create-server-context.js";
@@ -15,11 +15,11 @@ import { deployToWordpress } from "./deploy-to-wordpress.js";
 import { studioDeploys } from "./follow-deploys.js";
 import { addStudioPublish } from "./studio-records.js";
 
-let place: Place;
+let sandbox: Sandbox;
 let ctx: OpenedContext;
 let app: ReturnType<typeof createAppCaller>;
 beforeEach(() => {
-  place = openPlace({ apply: true });
+  sandbox = openSandbox({ apply: true });
   forgetOrgConnections();
   ctx = createServerContext(defaultConfig());
   app = createAppCaller(ctx);
@@ -123,11 +123,11 @@ describe("a deploy to WordPress", () => {
 
   /** Publishes an export whose engine has this checksum. */
   async function publish(day: number, page: string, sum: string): Promise<string> {
-    const dir = join(place.dataDir, `studio/exports/${designId}-2026-01-0${day}T00-00-00-000Z`);
+    const dir = join(sandbox.dataDir, `studio/exports/${designId}-2026-01-0${day}T00-00-00-000Z`);
     write(join(dir, "index.html"), page);
     write(join(dir, "studio-engine.js"));
     const bundle = { files: ["studio-engine.js"], sha256: { "studio-engine.js": sum } };
-    write(`${dir}.json`, { designId, designDir: join(place.root, "design/output"), bundle });
+    write(`${dir}.json`, { designId, designDir: join(sandbox.root, "design/output"), bundle });
     const url = `https://designs.example/s/v${day}/`;
     await addStudioPublish(designId, { version: day, url, publishedAt: "", slug: "s", dir });
     return dir;
@@ -140,7 +140,7 @@ describe("a deploy to WordPress", () => {
     await ctx.registry.add("", "WordPress Deploys");
     const board = await ctx.getBoardManager(slug);
     cardId = (await board.createCard(newCard)).id;
-    workspace = join(place.root, "work");
+    workspace = join(sandbox.root, "work");
     const site = {
       siteUrl: "https://acme.example",
       authMethod: "ssh-alias" as const,
@@ -186,7 +186,7 @@ describe("a deploy to WordPress", () => {
   });
 
   it("is done when its agent has written a record, is then checked once, and can be updated", async () => {
-    const dnaFile = join(place.root, "design/design-dna.yml");
+    const dnaFile = join(sandbox.root, "design/design-dna.yml");
     write(dnaFile);
     const dir = await publish(1, "one", "1");
     expect(await deployToWordpress(ctx, input, start)).toEqual({
@@ -202,8 +202,8 @@ describe("a deploy to WordPress", () => {
     const sessions = await ctx.getSessionManager(slug);
     await sessions.create(cardId, workspace);
     const check = vi.fn<typeof runLiveCheck>();
-    const look = async () => (await studioDeploys(ctx, { designId }, check))[0];
-    expect(await look()).toMatchObject({ state: "running", exportDir: dir });
+    const read = async () => (await studioDeploys(ctx, { designId }, check))[0];
+    expect(await read()).toMatchObject({ state: "running", exportDir: dir });
     await sessions.setState(cardId, "review");
     write(join(workspace, "deploy-record.json"), record);
     let end = () => {};
@@ -213,12 +213,12 @@ describe("a deploy to WordPress", () => {
       });
       return { state: "pass", pages: links.map(({ name }) => name), findings: [], checkedAt: "" };
     });
-    expect(await look()).toMatchObject({ state: "done", record, check: { state: "running" } });
-    await look();
+    expect(await read()).toMatchObject({ state: "done", record, check: { state: "running" } });
+    await read();
     end();
     const board = await ctx.getBoardManager(slug);
     await vi.waitFor(async () => expect(await board.getCard(cardId)).toMatchObject({ columnId: "done" }));
-    expect(await look()).toMatchObject({ check: { state: "pass", pages: ["index.html"] } });
+    expect(await read()).toMatchObject({ check: { state: "pass", pages: ["index.html"] } });
     expect(check).toHaveBeenCalledOnce();
 
     const update = { ...input, mode: "update" as const };

@@ -18,7 +18,7 @@ const recordOf = (version: number) => JSON.stringify({ title: "Site", version, s
 /** Opens a machine with the team's clone and one design, which clients have seen as version 2. */
 async function openStudioSite() {
   const site = await openPublishing();
-  const { place } = site.shared;
+  const { sandbox } = site.shared;
   await site.shared.colleague.push({
     [`${folder}/dna.json`]: recordOf(2),
     [page]: "<h1>Bread</h1>\n",
@@ -29,7 +29,7 @@ async function openStudioSite() {
     ...{ ...site, app },
     /** Writes an export as the studio does, with that day's text. */
     async exportDesign(day: number): Promise<string> {
-      const dir = join(place.dataDir, `studio/exports/${designId}-2026-01-0${day}T00-00-00-000Z`);
+      const dir = join(sandbox.dataDir, `studio/exports/${designId}-2026-01-0${day}T00-00-00-000Z`);
       await writeText(join(dir, "index.html"), `day ${day}`);
       await writeText(join(dir, "studio-engine.js"), "");
       const designDir = join(getDesignRepoDir(), folder, "output");
@@ -102,7 +102,7 @@ it("publishes each export under its own number, even if the list of publishes is
   await rm(getStudioPublishesPath());
   expect(await publish(3)).toMatchObject({ version: 3 });
   expect(await host.read(`${slug}/v1/`)).toBe("day 1");
-  const elsewhere = app.studio.publishExport({ designId, dir: shared.place.home });
+  const elsewhere = app.studio.publishExport({ designId, dir: shared.sandbox.home });
   await expect(elsewhere).rejects.toMatchObject({ code: "BAD_REQUEST" });
 });
 

@@ -31,7 +31,7 @@ export function createTeamTemplate(ctx: Context, template: TeamTemplate): Promis
     return isSameText(name, template.name) && isSameText(prompt, template.prompt);
   };
   return makeOnce<unknown>(requireCloud(ctx), {
-    wish: ["template", template],
+    dedupeKey: ["template", template],
     make: () => change(ctx, "POST", PATH, template),
     find: async () => (await listTeamTemplates(ctx)).find(isMade) ?? null,
   });
@@ -65,7 +65,7 @@ export function seedBuiltinTemplates(ctx: Context): Promise<{ seeded: number }> 
     return { seeded: templates.length };
   };
   return makeOnce(requireCloud(ctx), {
-    wish: ["built-in templates"],
+    dedupeKey: ["built-in templates"],
     make: async () => ((await listTeamTemplates(ctx)).length > 0 ? { seeded: 0 } : seed()),
     // If the response to an earlier attempt was lost, add only the templates that are still missing.
     find: seed,

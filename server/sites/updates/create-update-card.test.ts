@@ -108,10 +108,10 @@ it("asks the agent for nothing until the card is complete, so that a killed serv
 
   // The next server removes the incomplete card, and finds a complete one.
   store.mockRestore();
-  const begun = new Date(Date.parse(card?.createdAt ?? ""));
-  const request = { siteId: "7", title: "New phone", instructions: "Change", begun };
+  const startedAt = new Date(Date.parse(card?.createdAt ?? ""));
+  const request = { siteId: "7", title: "New phone", instructions: "Change", startedAt };
   const takeUp = (killed: Date) => recoverInterruptedCard(ctx, slug, { ...request, killed });
-  expect(await takeUp(begun)).toBeNull();
+  expect(await takeUp(startedAt)).toBeNull();
   expect(await board.getCards()).toHaveLength(1);
   expect(await takeUp(new Date(Date.now() + 1_000))).toBeNull();
   expect(await board.getCards()).toEqual([]);

@@ -62,10 +62,10 @@ export async function createSiteUpdateCard(
   return withDnaSlugLock(async () => {
     const taken = await takenDnaSlugs(await board.getCards(), repo);
     const outputSlug = uniqueDesignSlug(designSlug(site.clientSlug || site.name), taken);
-    let begun: Readonly<Card> | undefined;
+    let newCard: Readonly<Card> | undefined;
     let worktreePath = "";
     const complete = async (made: Readonly<Card>) => {
-      begun = made;
+      newCard = made;
       await beginSiteBranch(repo, made, outputSlug, build);
       worktreePath = await createWorktree(repo, made.id, DESIGN_BASE_BRANCH);
       const prompt = await request.prompt(outputSlug, worktreePath);
@@ -102,7 +102,7 @@ export async function createSiteUpdateCard(
       });
       return { card, worktreePath };
     } catch (error) {
-      if (begun) await clearPages(board, repo, begun);
+      if (newCard) await clearPages(board, repo, newCard);
       throw error;
     }
   });

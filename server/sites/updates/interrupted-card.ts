@@ -8,7 +8,7 @@ export interface InterruptedUpdate {
   title: string;
   instructions: string;
   /** The card was created between these times. */
-  begun: Date;
+  startedAt: Date;
   killed: Date;
 }
 
@@ -19,13 +19,13 @@ export interface InterruptedUpdate {
 export async function recoverInterruptedCard(
   ctx: SitesContext,
   slug: string,
-  { siteId, title, instructions, begun, killed }: InterruptedUpdate,
+  { siteId, title, instructions, startedAt, killed }: InterruptedUpdate,
 ): Promise<Readonly<Card> | null> {
   const project = await ctx.registry.get(slug);
   const board = await ctx.getBoardManager(slug);
   const made = (await board.getCards()).filter((card) => {
     const at = Date.parse(card.createdAt);
-    return card.title === title && at >= begun.getTime() && at < killed.getTime();
+    return card.title === title && at >= startedAt.getTime() && at < killed.getTime();
   });
   const whole = made.find((card) => card.siteId === siteId && card.prompt.includes(instructions));
   if (whole) return whole;

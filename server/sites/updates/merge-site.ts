@@ -70,7 +70,7 @@ export async function mergePublished(pages: CardPages, { tree, notes }: Publishe
   await failed.abort();
   const what = files || failed.output;
   throw new NeedsAgent("Somebody else has changed the same part of this site.", {
-    wish: "bring both together",
+    request: "bring both together",
     text: `Somebody else has published a change to this site where you have changed it as well (${what}). Run \`git merge ${now}\`, keep what each of you has changed, and commit. The user publishes it then.`,
   });
 }
@@ -109,9 +109,9 @@ async function refuseUnfinished(checkout: string): Promise<void> {
   const files = await unmergedFiles(checkout);
   const what = `${commit ? ` of ${commit}` : ""}${files ? ` (${files})` : ""}`;
   throw new NeedsAgent(MERGE_UNFINISHED, {
-    wish: "go on with it",
+    request: "go on with it",
     text: `A git ${command}${what} is not finished in your worktree. Settle it so that nothing is lost of either version, and commit. The user publishes it then.`,
-    isBegun: true,
+    isStarted: true,
   });
 }
 
@@ -161,7 +161,7 @@ export async function trackedPages({ checkout, folder }: CardPages): Promise<Set
   const unreadable = paths.find((path) => path.includes("\uFFFD"));
   if (unreadable === undefined) return new Set(paths);
   throw new NeedsAgent(`The name of the file ${unreadable} can't be part of an address.`, {
-    wish: "rename it",
+    request: "rename it",
     text: `The file name ${unreadable} is not in UTF-8. Rename the file with \`git mv\`, and the links to it. The user publishes it then.`,
   });
 }

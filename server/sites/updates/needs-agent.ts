@@ -9,9 +9,9 @@ interface AgentInstruction {
   /** The instruction for the agent, which knows git. */
   text: string;
   /** The instruction as the user sees it. It completes the sentence "The card's agent has been asked to …". */
-  wish: string;
+  request: string;
   /** Whether the agent has already started on it. */
-  isBegun?: boolean;
+  isStarted?: boolean;
 }
 
 /** Nothing was published, because the card's agent first has to fix something in its pages. */
@@ -44,12 +44,12 @@ export async function askAgent(
     return refusal("Send or clear the text in the agent's input, then publish again.");
   const sessions = await ctx.getSessionManager(slug);
   const session = await sessions.get(cardId);
-  const knowsIt = order.isBegun === true || lastInstructions.get(cardId) === order.text;
+  const knowsIt = order.isStarted === true || lastInstructions.get(cardId) === order.text;
   const isAtIt = isAlive && knowsIt && session !== null && isTurnOpen(session);
   if (!isAtIt) await noteTypedTexts([order.text]);
   const isTold = isAtIt || (await messageAgent(ctx, { cardId, sessions }, order.text));
   if (isTold) lastInstructions.set(cardId, order.text);
   return isTold
-    ? refusal(`The card's agent has been asked to ${order.wish}; publish again once it has.`)
+    ? refusal(`The card's agent has been asked to ${order.request}; publish again once it has.`)
     : refusal("Resume the card's chat, then publish again.");
 }

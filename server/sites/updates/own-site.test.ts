@@ -11,7 +11,7 @@ import { openLiveSite } from "./updates.fixture.js";
 it("pushes the change to a site with its own repository to a branch there", async () => {
   const { ctx, slug, board, host, shared, site, update } = await openLiveSite({});
   const origin = await shared.github.addRepo("acme/website");
-  const colleague = await openColleague(origin, `${shared.place.tmpDir}/webmaster`);
+  const colleague = await openColleague(origin, `${shared.sandbox.tmpDir}/webmaster`);
   const page = "Team\n\n\nPhone\n";
   const latin1 = Buffer.from("caf\xe9.html", "latin1");
   await mkdir(join(colleague.dir, "public"));

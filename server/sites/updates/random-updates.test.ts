@@ -48,8 +48,8 @@ it("loses no word that was published or saved, whatever fails in between", async
   const { id } = await board.createCard({ ...prompt, isolation: "worktree" });
   await board.updateCard(id, { dnaOutputSlug: "bolt" });
   const worktree = await createWorktree(project.repoPath, id, "dna-base");
-  const agentOf = (card: string, place: string, folder: string): Agent => ({
-    ...{ id: card, worktree: place, pages: join(place, "output", folder) },
+  const agentOf = (card: string, worktree: string, folder: string): Agent => ({
+    ...{ id: card, worktree, pages: join(worktree, "output", folder) },
     ...{ added: new Set(), removed: new Set() },
   });
   const agents = [agentOf(id, worktree, "bolt")];

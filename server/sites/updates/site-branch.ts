@@ -41,8 +41,8 @@ export async function beginSiteBranch(
 ): Promise<void> {
   await assertFolderTrusted(repo, "git");
   await keepBytes(repo);
-  const begun = await commitAt(repo, branchRefOf(card));
-  const base = begun ?? (await commitAt(repo, `refs/heads/${DESIGN_BASE_BRANCH}`));
+  const existing = await commitAt(repo, branchRefOf(card));
+  const base = existing ?? (await commitAt(repo, `refs/heads/${DESIGN_BASE_BRANCH}`));
   if (!base) throw new Error(`${repo} has no branch ${DESIGN_BASE_BRANCH}.`);
   const commit = await commitSite(repo, base, designOutputDir(outputSlug), tree, "The site as it is live");
   if (ofSite) await cloneGit(repo, ["update-ref", ownRef(card.id), ofSite]);

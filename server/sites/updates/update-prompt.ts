@@ -21,7 +21,7 @@ export function siteUpdatePrompt(
   outputSlug: string,
 ): string {
   const folder = `${designOutputDir(outputSlug)}/`;
-  const wish = request.trim();
+  const instruction = request.trim();
   return [
     `Update the live website for ${oneLine(name)} (client slug: ${oneLine(clientSlug ?? "")}).`,
     `${BUILD_IS_HERE}\`${folder}\`. Revise that build in place.`,
@@ -31,7 +31,7 @@ export function siteUpdatePrompt(
     ...(liveUrl ? ["", `Live site: ${oneLine(liveUrl)}`] : []),
     "",
     "What the client asked for:",
-    ...(wish ? [wish] : []),
+    ...(instruction ? [instruction] : []),
     ...(documents.length > 0 ? ["", "The client's documents are in this worktree:"] : []),
     ...documents.map((path) => `- ${path}`),
   ].join("\n");

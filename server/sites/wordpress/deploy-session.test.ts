@@ -4,7 +4,7 @@ import { dirname, join } from "node:path";
 import { beforeEach, expect, it, vi } from "vitest";
 import { defaultConfig } from "../../../common/records/default-config.js";
 import type { SessionState } from "../../../common/records/session.js";
-import { openPlace } from "../../../test/bench/index.js";
+import { openSandbox } from "../../../test/bench/index.js";
 import { createAppCaller } from "../../api/app-router.js";
 import { createServerContext } from "../../boot/create-server-context.js";
 import { getDeployCredentialsDir, getWordpressDeploysRepoDir } from "../../store/paths.js";
@@ -13,10 +13,10 @@ import { rirorazConfigPath } from "./riroraz-file.js";
 import { findRunningDeploy } from "./site-hold.js";
 
 let ctx: ReturnType<typeof createServerContext>;
-let place: ReturnType<typeof openPlace>;
+let sandbox: ReturnType<typeof openSandbox>;
 let app: ReturnType<typeof createAppCaller>;
 beforeEach(() => {
-  place = openPlace({ apply: true });
+  sandbox = openSandbox({ apply: true });
   ctx = createServerContext(defaultConfig());
   app = createAppCaller(ctx);
   vi.spyOn(console, "error").mockImplementation(() => undefined);
@@ -134,7 +134,7 @@ it.each<[string, SessionState | null, { column?: string; isAlive?: boolean; hasR
     const prompt = 'Deploy to WordPress: Deploy "Acme" -> https://www.acme.example/\n\nGo.';
     const input = { title: "Deploy Acme", prompt, columnId: column, baseRef: "main" };
     const card = await board.createCard({ ...input, isolation: "worktree" });
-    const workspace = join(place.root, card.id);
+    const workspace = join(sandbox.root, card.id);
     if (state) {
       const sessions = await ctx.getSessionManager(slug);
       await sessions.create(card.id, workspace);
@@ -186,6 +186,6 @@ it("refuses a second agent for a site from Focus too, or while a Focus session i
 
   await board.moveCard(first.id, "done");
   await board.moveCard(second.id, "in-progress");
-  await (await ctx.getSessionManager(slug)).create(second.id, place.root);
+  await (await ctx.getSessionManager(slug)).create(second.id, sandbox.root);
   await expect(deploy(id)).rejects.toThrow('"Second" has not ended');
 });

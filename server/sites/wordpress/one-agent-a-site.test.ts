@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { expect, it, vi } from "vitest";
 import { isTurnOpen } from "../../../common/open-turn.js";
 import { defaultConfig } from "../../../common/records/default-config.js";
-import { openPlace } from "../../../test/bench/index.js";
+import { openSandbox } from "../../../test/bench/index.js";
 import { createAppCaller } from "../../api/app-router.js";
 import { createServerContext, type OpenedContext } from "../../boot/create-server-context.js";
 import { resumeInterruptedSessions } from "../../boot/recovery.js";
@@ -46,7 +46,7 @@ it.each([1, 2, 3])(
     vi.spyOn(console, "error").mockImplementation(() => undefined);
     living.clear();
     started.clear();
-    const place = openPlace({ apply: true });
+    const sandbox = openSandbox({ apply: true });
     let { ctx, app } = openServer();
     const slug = await ensureWordpressDeploysProject(ctx.registry);
     const wordpress = { wpUsername: "ann", wpAppPassword: "s3cret" };
@@ -100,7 +100,7 @@ it.each([1, 2, 3])(
       async (id) => void (living.has(id) && (await (await sessions()).beginTurn(id))),
       rest,
       async (id) => {
-        const workspace = join(place.worktreeDir, id);
+        const workspace = join(sandbox.worktreeDir, id);
         if (!living.has(id)) return;
         const pages = [{ source: "index.html", slug: "home", id: 1 }];
         const record = { siteUrl: SITE, rirorazProfile: "acme", designId: DESIGN, publishUrl: "p", pages };

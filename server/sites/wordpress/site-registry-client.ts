@@ -27,8 +27,8 @@ export class SiteRegistryClient {
   }
 
   private change(method: string, id: string, entry?: WordpressSiteEntry): Promise<void> {
-    const tell: DescribeRefusal = (...refusal) => withoutPasswords(describeRefusal(...refusal), entry);
-    const request = { method, json: entry, silenceMs: LIMIT_MS, tell };
+    const explain: DescribeRefusal = (...refusal) => withoutPasswords(describeRefusal(...refusal), entry);
+    const request = { method, json: entry, silenceMs: LIMIT_MS, explain };
     return askCloud(this.cloud, `${PATH}/${addressPart(id, "site")}`, NOTHING, request);
   }
 }

@@ -3,7 +3,7 @@ import { dirname, join } from "node:path";
 import { beforeEach, describe, expect, it, vi } from "vitest";
 import { defaultConfig } from "../../../common/records/default-config.js";
 import type { WordpressSiteInput } from "../../../common/records/wordpress-site.js";
-import { openPlace, openTeamCloud, type Place } from "../../../test/bench/index.js";
+import { openSandbox, openTeamCloud, type Sandbox } from "../../../test/bench/index.js";
 import { createAppCaller } from "../../api/app-router.js";
 import { createServerContext } from "../../boot/create-server-context.js";
 import { getWordpressSitesPath } from "../../store/paths.js";
@@ -11,9 +11,9 @@ import { listLocalSites, removeLocalSite, upsertLocalSite } from "./local-sites.
 import { rirorazConfigPath } from "./riroraz-file.js";
 import { withConnections } from "./site-connections.js";
 
-let place: Place;
+let sandbox: Sandbox;
 beforeEach(() => {
-  place = openPlace({ apply: true });
+  sandbox = openSandbox({ apply: true });
 });
 
 const acme: WordpressSiteInput = {
@@ -104,7 +104,7 @@ it("stores passwords in the keychain if there is one", async () => {
     write: async (name: string, value: string) => void items.set(name, value),
     remove: async (name: string) => void items.delete(name),
   };
-  const file = () => readFileSync(join(place.dataDir, "sites.json"), "utf8");
+  const file = () => readFileSync(join(sandbox.dataDir, "sites.json"), "utf8");
   // An older version had stored them in the file.
   writeFileSync(getWordpressSitesPath(), JSON.stringify([{ ...acme, id: "old" }]));
   await upsertLocalSite({ ...acme, id: "new", password: "" }, keychain);

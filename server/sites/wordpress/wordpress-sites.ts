@@ -67,7 +67,7 @@ function addSharedSite(cloud: CloudAccess, entry: WordpressSiteEntry): Promise<s
     return id;
   };
   return makeOnce(cloud, {
-    wish: ["wordpress site", name, siteUrl],
+    dedupeKey: ["wordpress site", name, siteUrl],
     make: () => save(entry.id),
     async find() {
       const made = (await client.list()).find((site) => site.name === name && site.siteUrl === siteUrl);

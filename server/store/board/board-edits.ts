@@ -45,8 +45,8 @@ export function removeCards(board: Board, isRemoved: (card: Card) => boolean): v
 
 /** Sorts the cards of a column: first those in `cardIds`, in that order, then the others as before. */
 export function orderColumn(cards: readonly Card[], columnId: string, cardIds: readonly string[]): Card[] {
-  const places = new Map(cardIds.map((id, place) => [id, place]));
-  const placeOf = (card: Card) => places.get(card.id) ?? cardIds.length;
+  const positions = new Map(cardIds.map((id, position) => [id, position]));
+  const placeOf = (card: Card) => positions.get(card.id) ?? cardIds.length;
   const ordered = cards.filter((card) => card.columnId === columnId).sort((a, b) => placeOf(a) - placeOf(b));
   return [...cards.filter((card) => card.columnId !== columnId), ...ordered];
 }

@@ -72,8 +72,8 @@ export class BoardManager implements BoardStore {
   async reorderColumns(columnIds: string[]): Promise<void> {
     await this.change(({ columns }) => {
       for (const column of columns) {
-        const place = columnIds.indexOf(column.id);
-        if (place !== -1) column.position = place;
+        const position = columnIds.indexOf(column.id);
+        if (position !== -1) column.position = position;
       }
     });
   }

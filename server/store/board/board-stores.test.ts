@@ -105,7 +105,8 @@ describe.each([
   it("creates only one card for the same dedupe key", async () => {
     const input = cardInput("One", { notes: "Ask Ann" });
     const ids: string[] = [];
-    for (const wish of ["a", "a", "b", undefined]) ids.push((await store.createCard(input, wish)).id);
+    for (const dedupeKey of ["a", "a", "b", undefined])
+      ids.push((await store.createCard(input, dedupeKey)).id);
     expect([ids[0] === ids[1], new Set(ids).size]).toEqual([true, 3]);
     expect((await store.getCards()).map(({ notes }) => notes)).toEqual(["Ask Ann", "Ask Ann", "Ask Ann"]);
     await store.trashCard(ids[0] ?? "");

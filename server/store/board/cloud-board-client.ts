@@ -58,7 +58,7 @@ export class CloudBoardClient implements BoardStore {
     const id = freeColumnId(title, await this.getColumns());
     const column: Column = { id, title, locked: false, gateType: null, position };
     return makeOnce(this.access, {
-      wish: ["column", this.slug, title],
+      dedupeKey: ["column", this.slug, title],
       make: () => this.request("POST", "/columns", column).then(() => column),
       find: async () => (await this.getColumns()).find((other) => other.title === title) ?? null,
     });
@@ -332,7 +332,7 @@ export class CloudBoardClient implements BoardStore {
   }
 
   private with(request: CloudRequest): CloudRequest {
-    return { ...request, silenceMs: this.times.silenceLimitMs, tell: DESCRIBE_REFUSAL };
+    return { ...request, silenceMs: this.times.silenceLimitMs, explain: DESCRIBE_REFUSAL };
   }
 }
 

@@ -12,8 +12,8 @@ it("draws a card id that isn't in any board or session file of this machine", as
 });
 
 it("draws dedupe keys whose card ids belong to no other key and no card", () => {
-  const idsOf = (wish: string) => {
-    const draw = cardIdDrawer(wish);
+  const idsOf = (dedupeKey: string) => {
+    const draw = cardIdDrawer(dedupeKey);
     return [...new Set(Array.from({ length: 10 }, () => draw(new Set())))];
   };
   const waiting = "waits";

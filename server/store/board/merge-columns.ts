@@ -6,11 +6,11 @@ import type { Column } from "../../../common/records/board.js";
  */
 export function mergeColumns(first: readonly Column[], second: readonly Column[]): Column[] {
   const merged = inOrder(first);
-  let place = 0;
+  let nextPosition = 0;
   for (const column of inOrder(second)) {
     const known = merged.findIndex(({ id }) => id === column.id);
-    if (known === -1) merged.splice(place, 0, column);
-    place = (known === -1 ? place : known) + 1;
+    if (known === -1) merged.splice(nextPosition, 0, column);
+    nextPosition = (known === -1 ? nextPosition : known) + 1;
   }
   return merged.map((column, position) => ({ ...column, position }));
 }

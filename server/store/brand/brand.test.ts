@@ -11,7 +11,7 @@ import {
 import { join } from "node:path";
 import { beforeEach, describe, expect, it } from "vitest";
 import { NEUTRAL_BRAND } from "../../../common/org-brand.js";
-import { openPlace, openTeamCloud, type Place, type TeamCloud } from "../../../test/bench/index.js";
+import { openSandbox, openTeamCloud, type Sandbox, type TeamCloud } from "../../../test/bench/index.js";
 import {
   clearCurrentBrand,
   currentBrand,
@@ -25,24 +25,24 @@ import { lastWriteBack, writeBackCurrentBrand } from "./write-back.js";
 const row = { company_name: "Acme", guide_yaml: "logo:\n  path: a.svg\nfont: Inter", has_logo: true };
 const OURS = "# Written by Plenara ";
 
-let place: Place;
+let sandbox: Sandbox;
 let cloud: TeamCloud;
 let guide: string;
 const access = () => ({ workersUrl: `${cloud.url}/`, apiToken: cloud.token });
 const read = (path: string) => readFileSync(path, "utf8");
 const load = () => loadOrgBrand(access(), { keepOnFailure: true });
-const inBrandDir = (name: string) => join(place.dataDir, "brand", name);
+const inBrandDir = (name: string) => join(sandbox.dataDir, "brand", name);
 function own(text: string) {
-  mkdirSync(join(place.home, ".claude"), { recursive: true });
+  mkdirSync(join(sandbox.home, ".claude"), { recursive: true });
   writeFileSync(guide, text);
 }
 
 beforeEach(async () => {
-  place = openPlace({ apply: true });
+  sandbox = openSandbox({ apply: true });
   cloud = await openTeamCloud();
   cloud.brand.row = row;
   cloud.brand.files.set("logo", { type: "image/svg+xml", text: "<svg/>" });
-  guide = join(place.home, ".claude", "branding.yml");
+  guide = join(sandbox.home, ".claude", "branding.yml");
   clearCurrentBrand();
 });
 
@@ -60,7 +60,7 @@ describe("loadOrgBrand", () => {
     cloud.brand.files.set("logo", { type: "image/svg+xml", text: "<svg></svg>" });
     await load();
     expect(lastWriteBack()?.status).toBe("written");
-    expect(readdirSync(join(place.home, ".claude"))).toEqual(["branding.yml"]);
+    expect(readdirSync(join(sandbox.home, ".claude"))).toEqual(["branding.yml"]);
   });
 
   it.each([
@@ -127,7 +127,7 @@ describe("the guide's file", () => {
     own("first");
     await load();
     expect(lastWriteBack()).not.toHaveProperty("backup");
-    expect(readdirSync(join(place.home, ".claude")).sort()).toEqual([
+    expect(readdirSync(join(sandbox.home, ".claude")).sort()).toEqual([
       ...["branding.yml", "branding.yml.before-voxbury", "branding.yml.before-voxbury-2"],
     ]);
     expect([read(`${guide}.before-voxbury`), read(`${guide}.before-voxbury-2`)]).toEqual(["first", "second"]);
@@ -136,7 +136,7 @@ describe("the guide's file", () => {
 
   it("isn't changed if it is a link", async () => {
     own("");
-    const target = join(place.home, "mine.yml");
+    const target = join(sandbox.home, "mine.yml");
     writeFileSync(target, `${OURS}long ago`);
     rmSync(guide);
     symlinkSync(target, guide);

@@ -7,8 +7,8 @@ export function formatApiError(body: unknown, status: number, label: string): st
   const { error, message, path, method } = textsOf(body);
   if (!error && !message) return label ? `${label} API error: ${status}` : `HTTP ${status}`;
   const text = error && message && !message.includes(error) ? `${error}: ${message}` : message || error;
-  const place = path ? ` (${method ? `${method} ` : ""}${path})` : "";
-  return `${label ? `${label}: ` : ""}${text}${place}`;
+  const request = path ? ` (${method ? `${method} ` : ""}${path})` : "";
+  return `${label ? `${label}: ` : ""}${text}${request}`;
 }
 
 function textsOf(body: unknown): Record<"error" | "message" | "path" | "method", string> {

@@ -48,7 +48,7 @@ describe("askCloud", () => {
     await expect(remove()).rejects.toMatchObject({ status: 404 });
   });
 
-  const tell = reasonOr((status) => `Usage endpoint failed: HTTP ${status}`);
+  const explain = reasonOr((status) => `Usage endpoint failed: HTTP ${status}`);
   const unreadable = "The team cloud's answer could not be read.";
   const silent = "The team cloud did not answer within 0 s.";
 
@@ -56,13 +56,13 @@ describe("askCloud", () => {
     [
       "a refusal in the cloud's own words",
       { status: 403, json: { error: "Admins only" } },
-      { tell },
+      { explain },
       { trouble: "refused", code: "FORBIDDEN", message: "Admins only", mayHaveHappened: false },
     ],
     [
       "one in the caller's",
       { status: 404, json: {} },
-      { tell },
+      { explain },
       { message: "Usage endpoint failed: HTTP 404" },
     ],
     [
@@ -80,7 +80,7 @@ describe("askCloud", () => {
     [
       "one of its database",
       { status: 500, json: { error: "D1_ERROR: database is locked" } },
-      { tell },
+      { explain },
       { message: "Usage endpoint failed: HTTP 500", mayHaveHappened: true },
     ],
     [

@@ -43,7 +43,7 @@ export interface CloudRequest {
   /** Lets the caller abort the request. The signal's reason is thrown unchanged. */
   signal?: AbortSignal | undefined;
   /** Returns the error message for a refusal. */
-  tell?: DescribeRefusal;
+  explain?: DescribeRefusal;
   /**
    * Statuses that mean "already done" if an earlier attempt at this change got no answer. Defaults to 404 for a
    * deletion.
@@ -136,7 +136,7 @@ async function askOnce<T>(
     // For this machine's own token, say what to do, because the cloud's message doesn't. That advice would be wrong for
     // another organization's token, which is renewed by selecting that organization again.
     const isOwnToken = isInvalidTokenRefusal(status, said) && cloud.apiToken === getBrainToken();
-    throw refusedBy(status, said, isChange, isOwnToken ? () => TOKEN_REFUSED : request.tell);
+    throw refusedBy(status, said, isChange, isOwnToken ? () => TOKEN_REFUSED : request.explain);
   }
   if (wanted === FILE) {
     if (!request.mayBePage && isPage(headers)) throw unreadableAnswer(isChange);

@@ -1,7 +1,7 @@
 import { appendFileSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { afterEach, beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
-import { filePlace, openTeamCloud, type TeamCloud } from "../../../test/bench/index.js";
+import { fileSandbox, openTeamCloud, type TeamCloud } from "../../../test/bench/index.js";
 import {
   auditMergeResults,
   auditSettled,
@@ -11,7 +11,7 @@ import {
 } from "./audit.js";
 import { type AuditEvent, AuditOutbox, type NewAuditEvent } from "./audit-outbox.js";
 
-const path = join(filePlace().dataDir, "audit", "outbox.jsonl");
+const path = join(fileSandbox().dataDir, "audit", "outbox.jsonl");
 const event = (subject: string | number): NewAuditEvent => ({
   kind: "push",
   project: "site",

@@ -60,11 +60,11 @@ export function refusedBy(
   status: number,
   body: unknown,
   isChange: boolean,
-  tell: DescribeRefusal = describeRefusal,
+  explain: DescribeRefusal = describeRefusal,
 ): CloudError {
   // A server that failed may still have made the change, or a part of it.
   const mayHaveHappened = isChange && status >= 500;
-  return new CloudError("refused", tell(status, isOfDatabase(body) ? null : body), {
+  return new CloudError("refused", explain(status, isOfDatabase(body) ? null : body), {
     status,
     body,
     mayHaveHappened,

@@ -18,7 +18,7 @@ export const MAY_BE_DONE = "It may have worked anyway. Try again: nothing happen
 
 interface NewRecord<T> {
   /** Identifies the request by its kind, its target and its text. Requests with the same values count as one. */
-  wish: readonly unknown[];
+  dedupeKey: readonly unknown[];
   make(): Promise<T>;
   /** Returns what an earlier attempt has created after `since`, in milliseconds. Null if there is nothing. */
   find(since: number): Promise<T | null>;
@@ -33,8 +33,11 @@ const making = new KeyedQueue();
  * Lets the team cloud create something that must not exist twice, such as a reply to a client. Notes the request first.
  * After a lost answer or a killed server, the next attempt therefore checks whether the record already exists.
  */
-export function makeOnce<T>({ workersUrl }: CloudAccess, { wish, make, find }: NewRecord<T>): Promise<T> {
-  const text = JSON.stringify([withoutTrailingSlashes(workersUrl), ...wish]);
+export function makeOnce<T>(
+  { workersUrl }: CloudAccess,
+  { dedupeKey, make, find }: NewRecord<T>,
+): Promise<T> {
+  const text = JSON.stringify([withoutTrailingSlashes(workersUrl), ...dedupeKey]);
   const key = digestOf(text);
   return making.run(key, async () => {
     const asked = await whenAsked(key);

@@ -2,14 +2,14 @@ import { existsSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { beforeAll, beforeEach, describe, expect, it } from "vitest";
 import { defaultConfig } from "../../../common/records/default-config.js";
-import { filePlace, openTeamCloud, type TeamCloud } from "../../../test/bench/index.js";
+import { fileSandbox, openTeamCloud, type TeamCloud } from "../../../test/bench/index.js";
 import type { CloudAccess, StoreContext } from "../context.js";
 import { FolderStore } from "../projects/folder-store.js";
 import { ProjectRegistry } from "../projects/project-registry.js";
 import { orgDnaRepo } from "./org-settings.js";
 import { connectionsRouter } from "./router.js";
 
-const mirrorPath = join(filePlace().dataDir, "org-connections.json");
+const mirrorPath = join(fileSandbox().dataDir, "org-connections.json");
 const OFF = { on: false, reason: "Your organization hasn't set this up yet." };
 
 let cloud: TeamCloud;

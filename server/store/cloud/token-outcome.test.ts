@@ -17,7 +17,7 @@ import {
 import { pendingWorkspace } from "./workspace-claim.js";
 
 let cloud: TeamCloud;
-let told: string[];
+let reported: string[];
 
 beforeAll(async () => {
   cloud = await openTeamCloud();
@@ -25,8 +25,8 @@ beforeAll(async () => {
 beforeEach(() => {
   cloud.tokens.clear();
   cloud.requests.length = 0;
-  told = [];
-  vi.spyOn(process.stderr, "write").mockImplementation((text) => Boolean(told.push(String(text))));
+  reported = [];
+  vi.spyOn(process.stderr, "write").mockImplementation((text) => Boolean(reported.push(String(text))));
 });
 afterEach(() => {
   vi.restoreAllMocks();
@@ -58,7 +58,7 @@ describe("the token of a request", () => {
     await Promise.all([connections(settings), ask("old-1")]);
     await connections(late);
     expect([settings.apiToken, late.apiToken]).toEqual(["new-1", "new-1"]);
-    expect(told).toEqual([
+    expect(reported).toEqual([
       "cloud: the Worker refused the brain token; switched to the newer one this machine stores\n",
     ]);
   });

@@ -1,7 +1,7 @@
 import { mkdtempSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
-import { filePlace } from "../../../test/bench/index.js";
+import { fileSandbox } from "../../../test/bench/index.js";
 import { CoworkerProjectStore } from "./coworker-project-store.js";
 import { CoworkerStore } from "./coworker-store.js";
 
@@ -9,7 +9,7 @@ let data: string;
 let store: CoworkerStore;
 
 beforeEach(() => {
-  data = mkdtempSync(join(filePlace().root, "data-"));
+  data = mkdtempSync(join(fileSandbox().root, "data-"));
   store = new CoworkerStore(data);
 });
 afterEach(() => void vi.useRealTimers());

@@ -1,7 +1,7 @@
 import { mkdtempSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { beforeEach, describe, expect, it } from "vitest";
-import { filePlace } from "../../../test/bench/index.js";
+import { fileSandbox } from "../../../test/bench/index.js";
 import { getFoldersPath } from "../paths.js";
 import { FolderStore } from "./folder-store.js";
 
@@ -25,7 +25,7 @@ function id(name: string): string {
 
 // top contains mid and mid2, and mid contains low. side is next to top.
 beforeEach(async () => {
-  process.env.PLENARA_DATA_DIR = mkdtempSync(join(filePlace().root, "data-"));
+  process.env.PLENARA_DATA_DIR = mkdtempSync(join(fileSandbox().root, "data-"));
   await create(" top ");
   ids.top = id(" top ");
   await create("side");

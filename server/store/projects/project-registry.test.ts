@@ -11,7 +11,7 @@ import {
 import { join } from "node:path";
 import { beforeEach, describe, expect, it } from "vitest";
 import { defaultColumns } from "../../../common/records/columns.js";
-import { filePlace } from "../../../test/bench/index.js";
+import { fileSandbox } from "../../../test/bench/index.js";
 import { foreignBrainMessage } from "./cloud-binding.js";
 import { ProjectRegistry } from "./project-registry.js";
 
@@ -20,7 +20,7 @@ let registry: ProjectRegistry;
 let workersUrl: string | undefined;
 
 beforeEach(() => {
-  data = mkdtempSync(join(filePlace().root, "data-"));
+  data = mkdtempSync(join(fileSandbox().root, "data-"));
   process.env.PLENARA_DATA_DIR = data;
   workersUrl = undefined;
   registry = new ProjectRegistry(async () => workersUrl);
@@ -305,7 +305,7 @@ describe("order in folders", () => {
     for (const name of ["c", "d"]) await registry.add("", name);
   });
 
-  const places = async () =>
+  const positions = async () =>
     (await registry.listWithSlugs())
       .map((each) => `${each.slug}:${each.parentFolderId}:${each.position}`)
       .sort();
@@ -316,7 +316,7 @@ describe("order in folders", () => {
     ["between the others", 1, ["a:f1:0", "b:f1:2", "c:f1:1", "d:null:1"]],
   ])("moves a project %s", async (_, position, expected) => {
     const moved = await registry.setParentFolder("c", "f1", position);
-    expect(await places()).toEqual(expected);
+    expect(await positions()).toEqual(expected);
     expect(await registry.get("c")).toEqual(moved);
   });
 
@@ -325,12 +325,12 @@ describe("order in folders", () => {
       'Project "c" parentFolderId mismatch (expected f1)',
     );
     await expect(registry.reorderProjects(null, ["x"])).rejects.toThrow('Project "x" not found');
-    expect(await places()).toEqual(["a:f1:0", "b:f1:0", "c:null:0", "d:null:1"]);
+    expect(await positions()).toEqual(["a:f1:0", "b:f1:0", "c:null:0", "d:null:1"]);
   });
 
   it("moves the projects of a removed folder", async () => {
     await registry.reparentByFolder("f1", null);
-    expect(await places()).toEqual(["a:null:0", "b:null:1", "c:null:0", "d:null:1"]);
+    expect(await positions()).toEqual(["a:null:0", "b:null:1", "c:null:0", "d:null:1"]);
     expect(existsSync(join(data, "folders.json"))).toBe(false);
   });
 });

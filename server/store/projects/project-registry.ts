@@ -184,7 +184,7 @@ export class ProjectRegistry {
       order.splice(position, 0, slug);
       const updatedAt = new Date().toISOString();
       for (const [index, each] of order.entries()) {
-        const meta = await changeMeta(each, placeAt(index, updatedAt));
+        const meta = await changeMeta(each, moveTo(index, updatedAt));
         if (each === slug) moved = meta;
       }
       return moved;
@@ -201,7 +201,7 @@ export class ProjectRegistry {
         if (!isIn(folderId)(project)) {
           throw new Error(`Project "${key}" parentFolderId mismatch (expected ${folderId})`);
         }
-        await changeMeta(project.slug, placeAt(index, updatedAt));
+        await changeMeta(project.slug, moveTo(index, updatedAt));
       }
     });
   }
@@ -264,7 +264,7 @@ function isOtherThan(slug: string): (project: ProjectWithSlug) => boolean {
   return (project) => project.slug !== slug;
 }
 
-function placeAt(position: number, updatedAt: string): (meta: ProjectMeta) => void {
+function moveTo(position: number, updatedAt: string): (meta: ProjectMeta) => void {
   return (meta) => {
     meta.position = position;
     meta.updatedAt = updatedAt;

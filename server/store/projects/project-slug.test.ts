@@ -1,13 +1,13 @@
 import { readFileSync, rmSync, writeFileSync } from "node:fs";
 import { beforeEach, expect, it } from "vitest";
-import { openPlace } from "../../../test/bench/index.js";
+import { openSandbox } from "../../../test/bench/index.js";
 import { getProjectMetaPath, getProjectsDir } from "../paths.js";
 import { ProjectRegistry } from "./project-registry.js";
 import { projectSlug } from "./project-slug.js";
 
 const registry = new ProjectRegistry(async () => undefined);
 beforeEach(() => {
-  openPlace({ apply: true });
+  openSandbox({ apply: true });
 });
 
 it("turns a project's id into its slug, and leaves everything else as it is", async () => {

@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { promisify } from "node:util";
 import { build, type Metafile, stop } from "esbuild";
 import { beforeAll, beforeEach, describe, expect, it } from "vitest";
-import { filePlace } from "../../../test/bench/index.js";
+import { fileSandbox } from "../../../test/bench/index.js";
 import { CoworkerStore } from "../cowork/coworker-store.js";
 import { ProjectRegistry } from "../projects/project-registry.js";
 import { SessionManager } from "./session-manager.js";
@@ -38,7 +38,7 @@ const WRITER = `
   await jobs[job]();
 `;
 
-const program = join(filePlace().root, "writer.mjs");
+const program = join(fileSandbox().root, "writer.mjs");
 let modules: string[];
 
 /** Returns the modules that are loaded at the start, without dynamic imports. */
@@ -66,7 +66,7 @@ beforeAll(async () => {
 });
 
 beforeEach(() => {
-  process.env.PLENARA_DATA_DIR = mkdtempSync(join(filePlace().root, "data-"));
+  process.env.PLENARA_DATA_DIR = mkdtempSync(join(fileSandbox().root, "data-"));
   mkdirSync(join(process.env.PLENARA_DATA_DIR, "projects", "site"), { recursive: true });
 });
 

@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { afterEach, beforeEach, expect, it } from "vitest";
 import { NEUTRAL_BRAND } from "../../../common/org-brand.js";
 import { normalizeTemplate } from "../../../common/task-template.js";
-import { openPlace } from "../../../test/bench/index.js";
+import { openSandbox } from "../../../test/bench/index.js";
 import { setCurrentBrand } from "../brand/current-brand.js";
 import { listBuiltinTemplates } from "./builtin-templates.js";
 import { addTemplate, deleteStoredTemplate, readTemplates, updateStoredTemplate } from "./template-store.js";
@@ -11,7 +11,7 @@ import { addTemplate, deleteStoredTemplate, readTemplates, updateStoredTemplate 
 let path: string;
 
 beforeEach(() => {
-  path = join(openPlace({ apply: true }).dataDir, "templates.json");
+  path = join(openSandbox({ apply: true }).dataDir, "templates.json");
 });
 afterEach(() => setCurrentBrand(NEUTRAL_BRAND));
 

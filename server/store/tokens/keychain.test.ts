@@ -1,5 +1,5 @@
 import { describe, expect, it } from "vitest";
-import { openPlace, toolCalls } from "../../../test/bench/index.js";
+import { openSandbox, toolCalls } from "../../../test/bench/index.js";
 import { runProcess } from "../../lib/process/run-process.js";
 import { type KeychainRunner, keychainTokenStore } from "./keychain.js";
 
@@ -7,8 +7,8 @@ const mac = { platform: "darwin", env: {} } as const;
 
 describe("keychainTokenStore", () => {
   it("stores texts by name and shows none of them in the arguments of a process", async () => {
-    const place = openPlace();
-    const run: KeychainRunner = (args, input) => runProcess("security", args, { input, env: place.env });
+    const sandbox = openSandbox();
+    const run: KeychainRunner = (args, input) => runProcess("security", args, { input, env: sandbox.env });
     const items = keychainTokenStore({ ...mac, run });
 
     const secret = 'a "quoted" \\ back\\"slash $HOME';
@@ -19,7 +19,7 @@ describe("keychainTokenStore", () => {
     await items.remove("brain-token");
     expect(await items.read("brain-token")).toBeNull();
 
-    const args = toolCalls(place, "security").map((call) => call.args.join(" "));
+    const args = toolCalls(sandbox, "security").map((call) => call.args.join(" "));
     expect(args).toHaveLength(6);
     expect(args.join("\n")).not.toMatch(/older|quoted/);
   });

@@ -34,15 +34,18 @@ export class SecretStore {
   private readonly items: SecretItems;
   private readonly configPath: string;
   private readonly log: (message: string) => void;
-  private readonly places: ReadonlyMap<string, ConfigLocation>;
+  private readonly locations: ReadonlyMap<string, ConfigLocation>;
   private cache = new Map<string, string>();
 
-  constructor({ items, configPath, log }: SecretStoreOptions, places: ReadonlyMap<string, ConfigLocation>) {
+  constructor(
+    { items, configPath, log }: SecretStoreOptions,
+    locations: ReadonlyMap<string, ConfigLocation>,
+  ) {
     this.items = items;
     this.hasKeychain = items.available();
     this.configPath = configPath;
     this.log = log;
-    this.places = places;
+    this.locations = locations;
   }
 
   /** Returns a secret from memory. Empty if there is none. */
@@ -59,21 +62,21 @@ export class SecretStore {
     const cache = new Map<string, string>();
     const moved = new Map<ConfigLocation, string>();
     await Promise.all(
-      [...this.places].map(async ([name, place]) => {
-        const secret = textOf(place.get(config));
+      [...this.locations].map(async ([name, location]) => {
+        const secret = textOf(location.get(config));
         // A secret in the file is the newest one, because an older version or the user has put it there.
         cache.set(name, secret || (await this.readItem(name)));
-        if (secret && this.hasKeychain && (await this.moveToKeychain(name, secret, place)))
-          moved.set(place, secret);
+        if (secret && this.hasKeychain && (await this.moveToKeychain(name, secret, location)))
+          moved.set(location, secret);
       }),
     );
     const isRetired = await this.retirePublishToken(config);
     if (moved.size > 0 || isRetired) {
       await this.changeConfig((current) => {
         delete current.cloudflareApiToken;
-        for (const [place, secret] of moved) {
+        for (const [location, secret] of moved) {
           // Keep a newer secret that another process has stored in the meantime.
-          if (place.get(current) === secret) place.set(current, undefined);
+          if (location.get(current) === secret) location.set(current, undefined);
         }
       });
     }
@@ -86,12 +89,12 @@ export class SecretStore {
   /** Reads the selected secrets again, because another process may have stored newer ones. */
   async reload(isWanted: (name: string, config: AppConfig) => boolean = () => true): Promise<void> {
     const config = await this.readConfig();
-    const wanted = [...this.places].filter(([name]) => isWanted(name, config));
+    const wanted = [...this.locations].filter(([name]) => isWanted(name, config));
     const secrets = await Promise.all(
       wanted.map(
-        async ([name, place]): Promise<[string, string]> => [
+        async ([name, location]): Promise<[string, string]> => [
           name,
-          textOf(place.get(config)) || (await this.readItem(name)),
+          textOf(location.get(config)) || (await this.readItem(name)),
         ],
       ),
     );
@@ -105,13 +108,13 @@ export class SecretStore {
   }
 
   async store(name: string, secret: string): Promise<void> {
-    const place = this.places.get(name);
+    const location = this.locations.get(name);
     if (this.hasKeychain) {
       await this.items.write(name, secret);
       this.cache.set(name, secret);
-      if (place) await this.removeFromConfig(place);
-    } else if (place) {
-      await this.changeConfig((config) => place.set(config, secret));
+      if (location) await this.removeFromConfig(location);
+    } else if (location) {
+      await this.changeConfig((config) => location.set(config, secret));
       this.cache.set(name, secret);
     } else {
       throw new Error("This computer has no keychain in which to store a secret.");
@@ -120,8 +123,8 @@ export class SecretStore {
 
   async remove(name: string): Promise<void> {
     if (this.hasKeychain) await this.items.remove(name);
-    const place = this.places.get(name);
-    if (place) await this.removeFromConfig(place);
+    const location = this.locations.get(name);
+    if (location) await this.removeFromConfig(location);
     this.cache.delete(name);
   }
 
@@ -137,9 +140,10 @@ export class SecretStore {
     return this.hasKeychain ? ((await this.items.read(name)) ?? "") : "";
   }
 
-  private async moveToKeychain(name: string, secret: string, place: ConfigLocation): Promise<boolean> {
+  private async moveToKeychain(name: string, secret: string, location: ConfigLocation): Promise<boolean> {
     const isStored = await this.storeChecked(name, secret).catch(() => false);
-    if (!isStored) this.log(`Could not move the ${place.label} into the Keychain; it stays in config.json.`);
+    if (!isStored)
+      this.log(`Could not move the ${location.label} into the Keychain; it stays in config.json.`);
     return isStored;
   }
 
@@ -171,9 +175,9 @@ export class SecretStore {
     }
   }
 
-  private async removeFromConfig(place: ConfigLocation): Promise<void> {
-    if (place.get(await this.readConfig()) === undefined) return;
-    await this.changeConfig((config) => place.set(config, undefined));
+  private async removeFromConfig(location: ConfigLocation): Promise<void> {
+    if (location.get(await this.readConfig()) === undefined) return;
+    await this.changeConfig((config) => location.set(config, undefined));
   }
 
   /** `change` must not ask the keychain, because that may take longer than other processes wait for the file. */

@@ -256,12 +256,12 @@ describe("somebody else's folder", () => {
     [
       "worktrees beside their bare repository",
       async (repo) => {
-        const place = join(dirname(repo), "place");
-        await git(repo, "clone", "--quiet", "--bare", repo, join(place, ".bare"));
-        await writeFiles(place, { ".git": "gitdir: ./.bare\n" });
-        await git(place, "worktree", "add", "--quiet", "main");
-        expect(await findings(join(place, "main"))).toEqual([]);
-        return place;
+        const folder = join(dirname(repo), "place");
+        await git(repo, "clone", "--quiet", "--bare", repo, join(folder, ".bare"));
+        await writeFiles(folder, { ".git": "gitdir: ./.bare\n" });
+        await git(folder, "worktree", "add", "--quiet", "main");
+        expect(await findings(join(folder, "main"))).toEqual([]);
+        return folder;
       },
     ],
     [

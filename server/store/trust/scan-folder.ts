@@ -67,12 +67,12 @@ async function buildScan(root: string): Promise<{ scan: FolderTrustScan; failed:
   const [userSettings, signs] = await Promise.all([watchAll(userSettingsFiles()), watchSigns(root)]);
   const located = await locateRepository(root, deadline);
   const signsThatCount = signs(located && "repository" in located ? located.repository.gitDir : null);
-  const place = located && ("unreadable" in located ? located.unreadable : located.repository);
+  const checkout = located && ("unreadable" in located ? located.unreadable : located.repository);
   const [git, agent] = await Promise.all([
     located && "repository" in located
       ? scanRepository(located.repository, deadline, listIndex)
       : (located?.unreadable ?? null),
-    scanAgentPart(root, place, listIndex),
+    scanAgentPart(root, checkout, listIndex),
   ]);
 
   const gitEntries = Object.freeze([...(git?.entries ?? [])]);

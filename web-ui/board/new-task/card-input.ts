@@ -11,16 +11,20 @@ export interface CardDestination {
 }
 
 /** Returns what the form sends to the server. */
-export function cardInput(place: CardDestination, form: TaskForm, resolved: ResolvedForm): CardCreateInput {
+export function cardInput(
+  destination: CardDestination,
+  form: TaskForm,
+  resolved: ResolvedForm,
+): CardCreateInput {
   const { title, repos, baseRefs, preCommands, teamworkTicket, assignee } = form;
   const { options, baseBranch, skills, mcps } = resolved;
   const { model, effort, isolation, autoReview, autoCommit, planMode, skipPermissions } = options;
   const prompt = form.prompt.trim() || title.trim();
   return {
-    slug: place.slug,
+    slug: destination.slug,
     title: title.trim(),
     prompt: planMode ? planModePrefix + prompt : prompt,
-    columnId: place.columnId,
+    columnId: destination.columnId,
     isolation: isolation === "direct" ? "direct" : "worktree",
     ...(repos.length > 0 && { repos: [...repos] }),
     ...(Object.keys(baseRefs).length > 0 && { repoBaseRefs: { ...baseRefs } }),

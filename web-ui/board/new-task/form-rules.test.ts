@@ -8,13 +8,14 @@ import { modelFamily, modelsByFamily } from "./model-families.js";
 import { type Answers, resolveForm } from "./resolve-form.js";
 import { applyTemplate, groupTemplates, mergeTemplateLists, revertForm } from "./templates.js";
 
-const place = { slug: "shop", columnId: "backlog" };
+const destination = { slug: "shop", columnId: "backlog" };
 const fill = (change: Partial<TaskForm> = {}, initial?: NewTaskInitialValues): TaskForm => ({
   ...newForm(initial),
   title: " Fix the login ",
   ...change,
 });
-const inputOf = (form: TaskForm, answers: Answers = {}) => cardInput(place, form, resolveForm(form, answers));
+const inputOf = (form: TaskForm, answers: Answers = {}) =>
+  cardInput(destination, form, resolveForm(form, answers));
 const skill = (id: string) => ({ id });
 const attachment = { id: "1", name: "a.png", absolutePath: "/up/a.png", file: new File(["a"], "a.png") };
 

@@ -28,13 +28,13 @@ const nameOf = (slug: string) => `${slug}/`;
 
 /** Keeps a task for the next page for as long as `isWanted` returns true. Returns the function that stops this. */
 export function keepTask(
-  place: CardDestination,
+  destination: CardDestination,
   draft: { readonly form: TaskForm; readonly isGivenUp: boolean },
   isWanted: () => boolean = () => true,
 ): () => void {
   const read = () => {
     const { form, isGivenUp } = draft;
-    return isTyped(form) && isWanted() ? { place, form, isGivenUp } : null;
+    return isTyped(form) && isWanted() ? { place: destination, form, isGivenUp } : null;
   };
   readers.add(read);
   return () => void readers.delete(read);

@@ -42,10 +42,10 @@ function ProjectTaskDialog(props: NewTaskDialogProps) {
   const button = useRef<HTMLButtonElement>(null);
   const isMultiRepo = useIsMultiRepo(slug);
   useEffect(() => {
-    const place = { slug, columnId };
-    const forget = keepTask(place, draft);
+    const destination = { slug, columnId };
+    const forget = keepTask(destination, draft);
     // This also runs when the whole board is removed, for example because the user follows a notice to another card.
-    return () => void offerRestore(draft, place).finally(forget);
+    return () => void offerRestore(draft, destination).finally(forget);
   }, [draft, slug, columnId]);
 
   const close = () => {
@@ -60,7 +60,7 @@ function ProjectTaskDialog(props: NewTaskDialogProps) {
       {isOpen && (
         <TaskModal
           draft={draft}
-          place={{ slug, columnId }}
+          destination={{ slug, columnId }}
           isMultiRepo={isMultiRepo}
           onClose={close}
           onCancel={() => {
@@ -74,17 +74,17 @@ function ProjectTaskDialog(props: NewTaskDialogProps) {
 }
 
 /** Offers to restore a discarded task, because Escape is quickly pressed and a prompt can be an hour's work. */
-async function offerRestore(draft: TaskDraft, place: CardDestination): Promise<void> {
+async function offerRestore(draft: TaskDraft, destination: CardDestination): Promise<void> {
   if (!(await isDiscarded(draft))) return;
   const { isGivenUp, form } = draft;
   const bringBack = () => {
     draft.isGivenUp = false;
     return askInDialog<void>((close) => (
-      <NewTaskDialog alwaysOpen {...place} draft={draft} onClose={close} />
+      <NewTaskDialog alwaysOpen {...destination} draft={draft} onClose={close} />
     ));
   };
   const action = { label: isGivenUp ? "Bring it back" : "Go on writing", run: () => void bringBack() };
-  keepTask(place, draft, () => isOffered(action));
+  keepTask(destination, draft, () => isOffered(action));
   // The notice names the task, because several such notices may be open.
   const name = truncateText(form.title.trim() || form.prompt, MOST_OF_NAME);
   const said = isGivenUp ? "Task discarded" : "Not created yet";
@@ -105,10 +105,10 @@ function isOffered(action: ToastAction): boolean {
  * offering.
  */
 export function offerUnsavedTasks(slug: string): void {
-  for (const { place, form, isGivenUp } of takeUnsavedTasks(slug)) {
+  for (const { place: destination, form, isGivenUp } of takeUnsavedTasks(slug)) {
     const draft = new TaskDraft();
     draft.replace(form);
     draft.isGivenUp = isGivenUp;
-    void offerRestore(draft, place);
+    void offerRestore(draft, destination);
   }
 }

@@ -8,7 +8,7 @@ import { attachFiles, removeAttachment, withoutPath } from "./prompt-files.js";
 import { cancelTask, isDiscarded, submitTask } from "./submit-task.js";
 import { TaskDraft } from "./task-draft.js";
 
-const place = { slug: "shop", columnId: "backlog" };
+const destination = { slug: "shop", columnId: "backlog" };
 const text = { title: "Fix", prompt: "Look" };
 
 const createCard = vi.fn(async (_input: object) => ({ id: "c1" }));
@@ -45,7 +45,7 @@ afterEach(() => {
 
 function press(draft: TaskDraft, isStart = false) {
   const onClose = vi.fn();
-  return { onClose, done: submitTask(draft, { place, isStart, onClose }) };
+  return { onClose, done: submitTask(draft, { destination, isStart, onClose }) };
 }
 
 /** Keeps uploads waiting. Returns a function that answers them in order. */

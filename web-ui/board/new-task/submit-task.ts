@@ -13,7 +13,7 @@ import { type Answers, type ResolvedForm, resolveForm } from "./resolve-form.js"
 import { TaskDraft } from "./task-draft.js";
 
 export interface Submission {
-  place: CardDestination;
+  destination: CardDestination;
   /** Whether to start the card's agent as well. */
   isStart: boolean;
   onClose: () => void;
@@ -23,7 +23,10 @@ export interface Submission {
  * Creates the card after the user has pressed "Create" or "Start Task". Until the card exists, further presses do
  * nothing. "Cancel" stops this, unless the card is already being created.
  */
-export async function submitTask(draft: TaskDraft, { place, isStart, onClose }: Submission): Promise<void> {
+export async function submitTask(
+  draft: TaskDraft,
+  { destination, isStart, onClose }: Submission,
+): Promise<void> {
   if (draft.progress.press) return;
   const press = {};
   draft.report({ press });
@@ -31,7 +34,7 @@ export async function submitTask(draft: TaskDraft, { place, isStart, onClose }: 
   try {
     // Wait for the user's settings. Without them, the card would get the program's own defaults, which skip permission
     // prompts.
-    const answers = await readAnswers(place.slug);
+    const answers = await readAnswers(destination.slug);
     if (!(await uploadsSucceed(draft)) || !isWanted()) return;
     if (isStart && !(await askAboutUpdate())) return;
     const models = await modelsToChooseFrom(resolveForm(draft.form, answers));
@@ -42,7 +45,7 @@ export async function submitTask(draft: TaskDraft, { place, isStart, onClose }: 
     const missing = explainMissing(sent, resolved, models);
     if (missing) return showToast(missing, "warn");
     const input = {
-      ...cardInput(place, sent, resolved),
+      ...cardInput(destination, sent, resolved),
       wish: sent.wish,
       ...(isStart && { startingNow: true }),
     };
@@ -53,7 +56,7 @@ export async function submitTask(draft: TaskDraft, { place, isStart, onClose }: 
     void refreshCards();
     // After "Cancel", the card's agent must not start, and the form may contain another card.
     if (!isWanted()) return;
-    if (isStart) void startNewCard(draft, place.slug, id);
+    if (isStart) void startNewCard(draft, destination.slug, id);
     const next = afterCreate(draft.form, sent);
     draft.replace(next.isKeptOpen ? next : afterClose(next));
     if (!next.isKeptOpen) onClose();

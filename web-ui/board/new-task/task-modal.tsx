@@ -25,15 +25,15 @@ import { useTaskData } from "./use-task-data.js";
 
 interface TaskModalProps {
   draft: TaskDraft;
-  place: CardDestination;
+  destination: CardDestination;
   isMultiRepo: boolean;
   /** Called once the card exists, unless the user wants to keep the form open. */
   onClose: () => void;
   onCancel: () => void;
 }
 
-export function TaskModal({ draft, place, isMultiRepo, onClose, onCancel }: TaskModalProps) {
-  const { slug, columnId } = place;
+export function TaskModal({ draft, destination, isMultiRepo, onClose, onCancel }: TaskModalProps) {
+  const { slug, columnId } = destination;
   const { form, progress } = useDraftState(draft);
   const data = useTaskData(slug, form.agent);
   const resolved = resolveForm(form, data.answers);
@@ -42,7 +42,7 @@ export function TaskModal({ draft, place, isMultiRepo, onClose, onCancel }: Task
   const missingRepo = explainMissingRepo(form, resolved, isMultiRepo);
   const mayStart = !missing && !isCreating && !progress.isStarting;
   const firstRepo = useRef<HTMLButtonElement>(null);
-  const submit = (isStart: boolean) => void submitTask(draft, { place, isStart, onClose });
+  const submit = (isStart: boolean) => void submitTask(draft, { destination, isStart, onClose });
   const startWithKey = onSendKey((event) => {
     if (!mayStart || event.repeat || !isEditableTarget(event.target)) return;
     if (missingRepo) firstRepo.current?.focus();

@@ -41,10 +41,10 @@ it.each<[Parameters<typeof StartAllResults>[0], string[][]]>([
     ],
   ],
 ])("reports %j", (answer, expected) => {
-  const told: string[][] = [];
+  const reported: string[][] = [];
   StartAllResults(answer, {
-    toast: (message, tone) => told.push([message, tone]),
-    askToAllow: (folder, said) => told.push([folder, said]),
+    toast: (message, tone) => reported.push([message, tone]),
+    askToAllow: (folder, said) => reported.push([folder, said]),
   });
-  expect(told).toEqual(expected);
+  expect(reported).toEqual(expected);
 });

@@ -10,7 +10,7 @@ type Run = NonNullable<RpcOutputs["project"]["runStatus"]>;
 export type ShownRun = Pick<Run, "status" | "url" | "command" | "log" | "error"> & { branch?: string };
 
 /** Shown until the server reports the run. */
-const BEGUN: ShownRun = { status: "starting", url: null, command: null, log: [], error: null };
+const STARTING: ShownRun = { status: "starting", url: null, command: null, log: [], error: null };
 
 /**
  * Returns the state of a project's dev server, which keeps running while the panel is closed. Polls only while the
@@ -23,7 +23,7 @@ export function useProjectRun(slug: string, isShown: boolean) {
   const start = useAction(rpc.project.runStart, { trpc: longCall, onDone: readAgain });
   const stop = useAction(rpc.project.runStop, { onDone: readAgain });
   useOpenAddress(isShown ? read : null);
-  const run = start.isBusy && !isActive(read) ? BEGUN : (read ?? null);
+  const run = start.isBusy && !isActive(read) ? STARTING : (read ?? null);
   return {
     run,
     isActive: isActive(run),

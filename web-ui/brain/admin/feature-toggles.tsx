@@ -1,7 +1,7 @@
 import { Badge } from "../../kit/badge.js";
 import { Button } from "../../kit/button.js";
 import { cloudRead, type RpcOutputs, rpc } from "../../kit/rpc.js";
-import { TextWithPlaces } from "../../kit/text-with-places.js";
+import { TextWithSettingsPaths } from "../../kit/text-with-settings-paths.js";
 import { useWhoami } from "../../shell/cloud-user.js";
 import { SwitchCard } from "../../shell/features/switch-card.js";
 import { useSwitch } from "../../shell/features/use-switch.js";
@@ -33,10 +33,10 @@ export function FeatureToggles({ isAdmin }: { isAdmin: boolean }) {
           <FeatureList features={features} isAdmin={isAdmin} />
         ) : (
           <p className="max-w-[75ch] text-muted">
-            <TextWithPlaces>
+            <TextWithSettingsPaths>
               No features registered. If that is unexpected, check Settings → Connections → Voxbury. Surfaces
               stay visible either way.
-            </TextWithPlaces>
+            </TextWithSettingsPaths>
           </p>
         )
       }

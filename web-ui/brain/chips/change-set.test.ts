@@ -54,8 +54,8 @@ it.each([
     "Read, Write removed, Edit removed, Glob removed, Grep removed",
   ],
 ])("compares tools: %s", (_, published, tools, expected) => {
-  const told = compareTools(published, { tools }).map(({ name: tool, change }) =>
+  const described = compareTools(published, { tools }).map(({ name: tool, change }) =>
     `${tool} ${change ?? ""}`.trim(),
   );
-  expect(told.join(", ")).toBe(expected);
+  expect(described.join(", ")).toBe(expected);
 });

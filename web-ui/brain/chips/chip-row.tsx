@@ -117,16 +117,16 @@ function EnabledButton({ id, isDisabled }: { id: string; isDisabled: boolean }) 
 
 /** Offers the chip to every organization. The users who maintain the shared chips decide about it. */
 function OfferButton({ chip: { id, label } }: { chip: LibraryChip }) {
-  const place = `chip-share:${id}`;
+  const textKey = `chip-share:${id}`;
   const offer = async () => {
     const note = await promptDialog(`Offer "${label}" to every organization? Say what it is good for.`, {
       title: "Offer to everyone",
       confirmLabel: "Offer",
-      initialValue: findUnsentText(place),
+      initialValue: findUnsentText(textKey),
       async tryAnswer(text) {
-        keepUnsentText(place, text);
+        keepUnsentText(textKey, text);
         await server.capabilities.requestShare.mutate({ id, note: text }, longCall);
-        forgetSentText(place, text);
+        forgetSentText(textKey, text);
       },
     });
     if (note === null) return;

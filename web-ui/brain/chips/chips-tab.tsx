@@ -5,7 +5,7 @@ import { Spinner } from "../../kit/loading.js";
 import { cloudRead, rpc } from "../../kit/rpc.js";
 import { BeginButton } from "../../kit/screen-header.js";
 import { Select } from "../../kit/select.js";
-import { TextWithPlaces } from "../../kit/text-with-places.js";
+import { TextWithSettingsPaths } from "../../kit/text-with-settings-paths.js";
 import { useWhoami } from "../../shell/cloud-user.js";
 import { ReadState } from "../../shell/read-state.js";
 import { ChipEditor } from "./chip-editor.js";
@@ -65,9 +65,9 @@ export function ChipsTab() {
         {() =>
           rows.length === 0 && (
             <p className="text-muted">
-              <TextWithPlaces>
+              <TextWithSettingsPaths>
                 No chips in this family. If that is unexpected, check Settings → Connections → Voxbury.
-              </TextWithPlaces>
+              </TextWithSettingsPaths>
             </p>
           )
         }

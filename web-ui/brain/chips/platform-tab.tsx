@@ -63,18 +63,18 @@ interface OfferCardProps {
 
 function OfferCard({ offer, isDisabled, onDecide }: OfferCardProps) {
   const { capabilityId: id, label, orgId, orgName, family, note, sourceRepo } = offer;
-  const notePlace = `chip-offer:${id}`;
+  const noteKey = `chip-offer:${id}`;
   const decline = async (button: HTMLElement) => {
     const keepFocus = rowFocusKeeper(button);
     await promptDialog(`Decline "${label}". Why?`, {
       title: "Decline chip",
       confirmLabel: "Decline",
-      initialValue: findUnsentText(notePlace),
+      initialValue: findUnsentText(noteKey),
       async tryAnswer(reason) {
         // Store the reason. If the server refuses it, the dialog shows it again the next time, even after "Cancel".
-        keepUnsentText(notePlace, reason);
+        keepUnsentText(noteKey, reason);
         await server.capabilities.decideShare.mutate({ id, approve: false, note: reason }, longCall);
-        forgetSentText(notePlace, reason);
+        forgetSentText(noteKey, reason);
       },
     });
     await refreshRegistry();

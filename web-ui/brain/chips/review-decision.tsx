@@ -21,7 +21,7 @@ interface ReviewDecisionProps {
 export function ReviewDecision({ row, readHash, onDecided }: ReviewDecisionProps) {
   const { capabilityId: id, label, orgId } = row;
   const [isDeciding, setDeciding] = useState(false);
-  const notePlace = `chip-review:${id}`;
+  const noteKey = `chip-review:${id}`;
 
   const decide = async (button: HTMLElement, done: string, change: () => Promise<unknown>) => {
     const keepFocus = rowFocusKeeper(button);
@@ -41,12 +41,12 @@ export function ReviewDecision({ row, readHash, onDecided }: ReviewDecisionProps
       title: "Send back",
       confirmLabel: "Send back",
       isLong: true,
-      initialValue: findUnsentText(notePlace),
+      initialValue: findUnsentText(noteKey),
       async tryAnswer(note) {
         // Store the note. If the server refuses it, the dialog shows it again the next time, even after "Cancel".
-        keepUnsentText(notePlace, note);
+        keepUnsentText(noteKey, note);
         await server.capabilities.rejectSubmission.mutate({ id, note, reviewHash }, longCall);
-        forgetSentText(notePlace, note);
+        forgetSentText(noteKey, note);
       },
     });
     if (sent !== null) showToast("Sent back to the author.", "success");

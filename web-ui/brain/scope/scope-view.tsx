@@ -9,7 +9,7 @@ import { cloudRead, rpc } from "../../kit/rpc.js";
 import { ScreenColumn } from "../../kit/screen-column.js";
 import { ScreenHeader } from "../../kit/screen-header.js";
 import { Tabs } from "../../kit/tabs.js";
-import { TextWithPlaces } from "../../kit/text-with-places.js";
+import { TextWithSettingsPaths } from "../../kit/text-with-settings-paths.js";
 import { Delayed } from "../../shell/on-demand.js";
 import { refusalCode } from "../../shell/refusal.js";
 import { ScopeNotice } from "../../shell/scope/scope-notice.js";
@@ -58,13 +58,13 @@ export function ScopeView({ slug, initialTab, onBack }: ScopeViewProps) {
         {failure &&
           (isNotSetUp && !state ? (
             <p className="text-muted">
-              <TextWithPlaces>{failure}</TextWithPlaces>
+              <TextWithSettingsPaths>{failure}</TextWithSettingsPaths>
             </p>
           ) : (
             <ScopeNotice tone="blocked" role="alert">
               <div className="flex flex-wrap items-center gap-3">
                 <p>
-                  <TextWithPlaces>{failure}</TextWithPlaces>
+                  <TextWithSettingsPaths>{failure}</TextWithSettingsPaths>
                 </p>
                 <Button type="button" size="sm" onClick={() => void query.refetch()}>
                   Try again

@@ -12,7 +12,7 @@ const backlog: BarSituation = {
   isLive: false,
   isFocusManaged: false,
   hasFolder: true,
-  isBegunElsewhere: false,
+  isStartedElsewhere: false,
   pushesOnComplete: true,
 };
 
@@ -121,7 +121,7 @@ it.each<[string, Partial<BarSituation>, ReturnType<typeof leadingButton>]>([
   ["in Progress that never ran", { columnId: "in-progress" }, "start"],
   ["in Progress of whose session nothing is known yet", { columnId: "in-progress", isLive: true }, null],
   ["in Done", { columnId: "done", sessionState: "completed" }, null],
-  ["in Review that a colleague's agent worked on", { columnId: "review", isBegunElsewhere: true }, null],
+  ["in Review that a colleague's agent worked on", { columnId: "review", isStartedElsewhere: true }, null],
   ["in Review", { columnId: "review", sessionState: "review", isLive: true }, "complete"],
   [
     "in Review whose completion asks something",

@@ -13,7 +13,7 @@ export interface BarSituation {
   isFocusManaged: boolean;
   hasFolder: boolean;
   /** Whether a colleague has started the card on another machine, and none of its work is here. */
-  isBegunElsewhere: boolean;
+  isStartedElsewhere: boolean;
   pushesOnComplete: boolean;
   /**
    * Whether the last attempt to complete the card left a question. Its suggested answers are shown above the buttons.
@@ -64,9 +64,9 @@ export function barControls(situation: BarSituation): BarControls {
  * on the card, or if the card is done or in the trash.
  */
 export function leadingButton(situation: BarSituation): "start" | "complete" | "resume" | null {
-  const { columnId, sessionState, needsInput, offersResume, hasAnswers, isBegunElsewhere } = situation;
+  const { columnId, sessionState, needsInput, offersResume, hasAnswers, isStartedElsewhere } = situation;
   // "Complete" would only ask the same question again, and "Start" would start a second agent.
-  if (hasAnswers || isBegunElsewhere) return null;
+  if (hasAnswers || isStartedElsewhere) return null;
   const { start, complete, session } = barControls(situation);
   if (start) return "start";
   if (session !== "resume" || needsInput || offersResume) return null;

@@ -43,7 +43,7 @@ export function CardActionBar(props: CardActionBarProps) {
     isLive,
     isFocusManaged: !!open.focus,
     hasFolder,
-    isBegunElsewhere: elsewhere?.isThisPerson === false,
+    isStartedElsewhere: elsewhere?.isThisPerson === false,
     pushesOnComplete: open.project?.pushOnComplete === true,
     hasAnswers,
   };

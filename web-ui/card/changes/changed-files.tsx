@@ -67,14 +67,14 @@ function RepositoryFiles({ repository, filesBefore, held }: RepositoryFilesProps
       <DiffCutNote truncated={truncated} />
       {files.map((file, index) => {
         const row = `${repo ?? ""}/${file.path}`;
-        const place = filesBefore + index;
+        const position = filesBefore + index;
         return (
           <ChangedFile
             key={file.path}
             file={file}
             row={row}
-            isStop={place === 0 || held === row}
-            isAmongFirst={place < MAX_OPEN_FILES}
+            isStop={position === 0 || held === row}
+            isAmongFirst={position < MAX_OPEN_FILES}
           />
         );
       })}

@@ -82,15 +82,15 @@ function DeleteButton({ commentId, ...card }: CardSectionProps & { commentId: nu
 }
 
 function Composer({ slug, cardId }: CardSectionProps) {
-  const place = unsentCommentKey({ slug, cardId });
-  const typed = useUnsentText(place);
-  const isSending = useIsUnderWay(place);
+  const textKey = unsentCommentKey({ slug, cardId });
+  const typed = useUnsentText(textKey);
+  const isSending = useIsUnderWay(textKey);
   const field = useRef<HTMLTextAreaElement>(null);
   const authorName = useMyCloudName() || undefined;
   const submit = () =>
     void sendText({
-      name: place,
-      place,
+      name: textKey,
+      textKey,
       typed,
       failure: "Comment failed",
       send: async (body) => {
@@ -111,7 +111,7 @@ function Composer({ slug, cardId }: CardSectionProps) {
         value={typed}
         placeholder={`Add a comment... (${commandKey()}+Enter to send)`}
         aria-label="Add a comment"
-        onChange={(event) => keepUnsentText(place, event.target.value)}
+        onChange={(event) => keepUnsentText(textKey, event.target.value)}
         onKeyDown={onSendKey(submit)}
       />
       <div className="flex flex-wrap items-center justify-between gap-x-4 gap-y-2">

@@ -18,7 +18,7 @@ interface ReviewThreadRowProps {
   isSelected: boolean;
   onSelect: (isSelected: boolean) => void;
   /** The key that the unsent reply is stored under. */
-  replyPlace: string;
+  replyKey: string;
   /** Whether a reply to any thread of the panel is being sent. */
   isReplying: boolean;
   onReply: (typed: string) => void;
@@ -30,10 +30,10 @@ interface ReviewThreadRowProps {
 
 /** A client's comment on one spot of the design, with all replies. */
 export function ReviewThreadRow(props: ReviewThreadRowProps) {
-  const { thread, isSelected, onSelect, replyPlace, onRemoved, onFileRemoved } = props;
+  const { thread, isSelected, onSelect, replyKey, onRemoved, onFileRemoved } = props;
   const { root, replies } = thread;
   const isActive = root.status === "active";
-  const typed = useUnsentText(replyPlace);
+  const typed = useUnsentText(replyKey);
   const reply = () => props.onReply(typed);
   return (
     <article aria-label={`Thread by ${root.author_name}`} className="flex gap-3 py-4">
@@ -62,7 +62,7 @@ export function ReviewThreadRow(props: ReviewThreadRowProps) {
           value={typed}
           placeholder={`Reply as the team... (${commandKey()}+Enter to send)`}
           aria-label={`Reply to ${root.author_name}`}
-          onChange={(event) => keepUnsentText(replyPlace, event.target.value)}
+          onChange={(event) => keepUnsentText(replyKey, event.target.value)}
           onKeyDown={onSendKey(reply)}
           className="min-h-14!"
         />

@@ -60,7 +60,7 @@ function Versions({ designCardId, version, shown, onShow }: VersionsProps) {
     const count = opened.filter((other) => other === one).length;
     return `v${one}${count > 0 ? ` · ${count} open` : ""}`;
   };
-  const look = async () => {
+  const check = async () => {
     const { error } = await all.refetch();
     if (error) showToast(errorSentence(error), "error");
   };
@@ -73,7 +73,13 @@ function Versions({ designCardId, version, shown, onShow }: VersionsProps) {
         </Button>
       ))}
       {!all.data && (
-        <Button type="button" size="sm" variant="ghost" disabled={all.isFetching} onClick={() => void look()}>
+        <Button
+          type="button"
+          size="sm"
+          variant="ghost"
+          disabled={all.isFetching}
+          onClick={() => void check()}
+        >
           {all.isFetching ? "Loading…" : "All versions"}
         </Button>
       )}
@@ -119,7 +125,7 @@ function VersionThreads({ clientSlug, onApplied, ...design }: ReviewThreadsPanel
   });
   const replying = `${unsentRepliesPrefix({ slug: design.projectSlug, cardId: design.designCardId })}${version}`;
   const isReplying = useIsUnderWay(replying);
-  const replyPlace = (rootId: string) => `${replying} ${rootId}`;
+  const replyKeyOf = (rootId: string) => `${replying} ${rootId}`;
 
   if (!comments && !failure) {
     return (
@@ -156,12 +162,12 @@ function VersionThreads({ clientSlug, onApplied, ...design }: ReviewThreadsPanel
           thread={thread}
           isSelected={selected.has(id)}
           onSelect={(isSelected) => mark(id, isSelected)}
-          replyPlace={replyPlace(id)}
+          replyKey={replyKeyOf(id)}
           isReplying={isReplying}
           onReply={(typed) =>
             void sendText({
               name: replying,
-              place: replyPlace(id),
+              textKey: replyKeyOf(id),
               typed,
               failure: "Reply failed",
               send: async (body) => {
@@ -177,7 +183,7 @@ function VersionThreads({ clientSlug, onApplied, ...design }: ReviewThreadsPanel
           onRemoved={(comment) => {
             if (comment.id === id) {
               mark(id, false);
-              keepUnsentText(replyPlace(id), "");
+              keepUnsentText(replyKeyOf(id), "");
             }
             return refresh(design);
           }}

@@ -78,7 +78,7 @@ export function ConsoleUtilities({ slug, expanded, top, onExpand }: ConsoleUtili
           key={id}
           name={names[id].name}
           actions={bodies[id].actions}
-          place={{ top, left: layout.lefts[index], width: layout.width, height: layout.height }}
+          position={{ top, left: layout.lefts[index], width: layout.width, height: layout.height }}
           isClosing={!drawers.open.includes(id)}
           onClose={() => {
             // Otherwise the focus would be lost when the drawer disappears.

@@ -20,8 +20,8 @@ interface NoteComposerProps {
 }
 
 export function NoteComposer({ slug, limit, takesFocus }: NoteComposerProps) {
-  const place = `note ${slug}`;
-  const text = useUnsentText(place);
+  const textKey = `note ${slug}`;
+  const text = useUnsentText(textKey);
   const [dragged, setDragged] = useState<number | null>(null);
   const stored = composerHeight.use();
   const height = Math.min(dragged ?? stored, limit);
@@ -32,8 +32,8 @@ export function NoteComposer({ slug, limit, takesFocus }: NoteComposerProps) {
         label="New note"
         placeholder="Write a note. Enter posts, Shift+Enter adds a line."
         text={text}
-        onChange={(typed) => keepUnsentText(place, typed)}
-        onSubmit={(typed) => void postNote(slug, place, typed)}
+        onChange={(typed) => keepUnsentText(textKey, typed)}
+        onSubmit={(typed) => void postNote(slug, textKey, typed)}
         minHeight={height}
         caret={takesFocus ? "end" : undefined}
       />
@@ -50,12 +50,12 @@ export function NoteComposer({ slug, limit, takesFocus }: NoteComposerProps) {
  * Saves a note, even if the drawer is closed in the meantime. If saving fails, the text stays in the field. Text that
  * the user has typed since also stays.
  */
-async function postNote(slug: string, place: string, text: string): Promise<void> {
+async function postNote(slug: string, textKey: string, text: string): Promise<void> {
   if (!text.trim()) return;
-  await runOnceAtATime(place, async () => {
+  await runOnceAtATime(textKey, async () => {
     try {
       await server.scratch.notes.add.mutate({ slug, text });
-      forgetSentText(place, text);
+      forgetSentText(textKey, text);
       await pageCache.scratch.notes.list.invalidate({ slug });
     } catch (error) {
       showToast(errorSentence(error), "error");

@@ -50,8 +50,8 @@ function decorate(state: EditorState): DecorationSet {
 
   const tree = ensureSyntaxTree(state, doc.length, MAX_PARSE_MS) ?? syntaxTree(state);
   tree.iterate({
-    enter(place) {
-      const { name, from, to } = place;
+    enter(syntaxNode) {
+      const { name, from, to } = syntaxNode;
       if (depth >= MAX_DEPTH) return false;
       depth += 1;
       if (name === "QuoteMark") {
@@ -62,7 +62,7 @@ function decorate(state: EditorState): DecorationSet {
       }
       const style = styles[name];
       if (!style || from === to) return true;
-      const { node } = place;
+      const { node } = syntaxNode;
       if (name === "Link" && !addressOf(node)) return true;
       const isUnderlined = name === "StrongEmphasis" && doc.sliceString(from, from + 1) === "_";
       ranges.push(Decoration.mark({ class: isUnderlined ? "underline" : style }).range(from, to));

@@ -10,7 +10,7 @@ interface UtilityDrawerProps {
   name: string;
   /** Shown in the drawer's header. */
   actions?: ReactNode;
-  place: CSSProperties;
+  position: CSSProperties;
   isClosing: boolean;
   onClose: () => void;
   /** Called when the closing animation has ended. */
@@ -19,7 +19,7 @@ interface UtilityDrawerProps {
 }
 
 export function UtilityDrawer(props: UtilityDrawerProps) {
-  const { name, actions, place, isClosing, onClose, children } = props;
+  const { name, actions, position, isClosing, onClose, children } = props;
   const sheet = useRef<HTMLDivElement>(null);
   const onClosed = useEffectEvent(() => props.onClosed());
   useLayoutEffect(() => {
@@ -38,7 +38,7 @@ export function UtilityDrawer(props: UtilityDrawerProps) {
   return (
     <section
       aria-label={name}
-      style={place}
+      style={position}
       inert={isClosing}
       onKeyDown={ownEvent((event) => {
         if (event.key !== "Escape" || event.defaultPrevented || event.nativeEvent.isComposing) return;

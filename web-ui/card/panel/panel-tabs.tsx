@@ -31,13 +31,13 @@ export function PanelTabs(props: PanelTabsProps) {
   const { tabs, activeTerminal, isExpanded } = props;
   const action = isExpanded ? "Collapse terminal" : "Expand terminal";
   const strip = useRef<HTMLDivElement>(null);
-  const place = tabs.findIndex(({ taskId }) => taskId === activeTerminal);
+  const position = tabs.findIndex(({ taskId }) => taskId === activeTerminal);
   // Scroll to the active tab, because tabs move when the state of their session changes.
   // biome-ignore lint/correctness/useExhaustiveDependencies: it looks whenever the shown tab has another place.
   useEffect(() => {
     const shown = strip.current?.querySelector("[aria-pressed=true]");
     shown?.scrollIntoView({ block: "nearest", inline: "nearest" });
-  }, [activeTerminal, place, isExpanded]);
+  }, [activeTerminal, position, isExpanded]);
   const shell = (
     <PanelTab entry={SHELL} isActive={props.isShellActive} onClick={props.onShell}>
       Terminal

@@ -65,7 +65,7 @@ describe("the panel's automatic selection", () => {
     ["waits for a session that isn't known yet", ["a"], 1, "new", true, null],
   ])("%s", (_, tabs, tabsBefore, activeTerminal, isExpanded, expected) => {
     const isTrashed = activeTerminal === "trashed";
-    const place = { tabs: tabs.map(tab), activeTerminal, isTrashed, isExpanded };
-    expect(nextSelection(place, tabsBefore, sessions, "__shell__site")).toEqual(expected);
+    const panel = { tabs: tabs.map(tab), activeTerminal, isTrashed, isExpanded };
+    expect(nextSelection(panel, tabsBefore, sessions, "__shell__site")).toEqual(expected);
   });
 });

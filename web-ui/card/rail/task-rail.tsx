@@ -4,7 +4,7 @@ import { classNames } from "../../kit/class-names.js";
 import { useLayer } from "../../kit/layer.js";
 import { Skeleton } from "../../kit/loading.js";
 import { rpc } from "../../kit/rpc.js";
-import { TextWithPlaces } from "../../kit/text-with-places.js";
+import { TextWithSettingsPaths } from "../../kit/text-with-settings-paths.js";
 import { isMeKnown } from "../../shell/card-owner.js";
 import { useAllCards } from "../../shell/cards/card-lists.js";
 import { useWaitingCards } from "../../shell/sessions/active-sessions.js";
@@ -103,7 +103,7 @@ export function TaskRail({ slug, activeTaskId, onSelectTask, onBack, isNarrow = 
             })
           : (failure && (
               <p className="p-2 text-blocked wrap-anywhere">
-                <TextWithPlaces>{failure}</TextWithPlaces>
+                <TextWithSettingsPaths>{failure}</TextWithSettingsPaths>
               </p>
             )) || <RailSkeleton />}
       </div>

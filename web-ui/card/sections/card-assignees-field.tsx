@@ -32,7 +32,7 @@ export function CardAssigneesField({ slug, value, teamworkTicketId, onSave }: Ca
   const names = splitAssigneeNames(value);
   const suggestions = suggestPeople(people, names, search);
   const isListShown = isOpen && (suggestions.length > 0 || (isLinked && (isLoading || failure !== null)));
-  const look = (text: string) => {
+  const check = (text: string) => {
     setSearch(text);
     setAt(0);
     setOpen(true);
@@ -82,7 +82,7 @@ export function CardAssigneesField({ slug, value, teamworkTicketId, onSave }: Ca
           at={at}
           count={suggestions.length}
           onAt={setAt}
-          onChange={look}
+          onChange={check}
           onOpen={() => setOpen(true)}
           onLeave={close}
           onEnter={() => {

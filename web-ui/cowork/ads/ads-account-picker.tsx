@@ -39,16 +39,16 @@ export function AdsAccountPicker({ value, onChange, label = "Account", hint }: A
   });
   if (isReading) {
     return (
-      <LabelledPlace label={label}>
+      <LabelledGroup label={label}>
         <p className="flex items-center gap-2 text-muted">
           <Spinner /> Reading the accounts your browser can reach…
         </p>
-      </LabelledPlace>
+      </LabelledGroup>
     );
   }
   if (isSignedOut) {
     return (
-      <LabelledPlace label={label}>
+      <LabelledGroup label={label}>
         <div className="flex flex-col gap-3 rounded-card border border-warn/40 p-4">
           <p>No Google account is signed in to the browser these chips use.</p>
           <div className="flex flex-wrap gap-2">
@@ -70,7 +70,7 @@ export function AdsAccountPicker({ value, onChange, label = "Account", hint }: A
             password.
           </p>
         </div>
-      </LabelledPlace>
+      </LabelledGroup>
     );
   }
   const chosen = accounts.find(({ id }) => id === value.id);
@@ -134,7 +134,7 @@ export function AdsAccountPicker({ value, onChange, label = "Account", hint }: A
   );
 }
 
-function LabelledPlace({ label, children }: { label: string; children: ReactNode }) {
+function LabelledGroup({ label, children }: { label: string; children: ReactNode }) {
   return (
     <fieldset aria-label={label} className="flex min-w-0 flex-col gap-1.5">
       <p aria-hidden="true" className="text-label font-medium text-muted">

@@ -98,9 +98,9 @@ function ProposedStructure({ plan: { campaigns } }: { plan: AdsSetupPlan }) {
             ))}
           </h4>
           {rationale && <p className="max-w-[80ch]">{rationale}</p>}
-          {adGroups.map(({ name: group, keywords, headlines }, place) => (
+          {adGroups.map(({ name: group, keywords, headlines }, position) => (
             // biome-ignore lint/suspicious/noArrayIndexKey: as above.
-            <div key={place} className="max-w-[80ch] border-l border-hairline ps-3">
+            <div key={position} className="max-w-[80ch] border-l border-hairline ps-3">
               <p className="font-medium">{group}</p>
               {keywords.length > 0 && <p className="text-muted">{keywords.join(", ")}</p>}
               {headlines.length > 0 && <p className="text-label text-muted">{headlines.join(" · ")}</p>}

@@ -30,8 +30,8 @@ const NOWHERE = "This chip has no destination for its results. Its author has to
 /** The state of a chip's form and its run. The form keeps its content until a run has started. */
 export function useChipRun({ chipId, inputs, result }: ChipToRun, onStarted: (itemId: string) => void) {
   const element = useRef<HTMLFormElement>(null);
-  const place = `chip ${chipId}`;
-  const isStarting = useStartSource(place, element, onStarted);
+  const startKey = `chip ${chipId}`;
+  const isStarting = useStartSource(startKey, element, onStarted);
   const kept = useKeptForm(chipId, { inputs, result });
   const { form } = kept;
   const obstacle = result && offeredFormats(result).length === 0 ? NOWHERE : null;
@@ -43,7 +43,7 @@ export function useChipRun({ chipId, inputs, result }: ChipToRun, onStarted: (it
   const run = async () => {
     if (!isReady) return;
     const hasStarted = await startItem({
-      place,
+      startKey,
       failureText: "Couldn't start the run",
       begin: async () => server.coworker.runChip.mutate(await runInput(chipId, inputs, form), longCall),
     });

@@ -60,7 +60,7 @@ export function BuildYourOwnTile({ hasCloud, onStarted }: BuildYourOwnTileProps)
   const isStarting = useStartSource(BUILD_YOUR_OWN, element, onStarted);
   const start = () =>
     startItem({
-      place: BUILD_YOUR_OWN,
+      startKey: BUILD_YOUR_OWN,
       begin: () => server.coworker.startBuildYourOwn.mutate({}, longCall),
       failureText: "Couldn't start Build Your Own",
     });

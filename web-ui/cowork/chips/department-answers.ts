@@ -47,22 +47,22 @@ function isAnswered(value: unknown): value is Answered {
   );
 }
 
-const questionPlace = (id: string) => `department ${id} question`;
-const correctionPlace = (id: string) => `department ${id} correction`;
+const questionKey = (id: string) => `department ${id} question`;
+const correctionKey = (id: string) => `department ${id} correction`;
 
 export function useDepartmentTalk(id: string): DepartmentTalk {
   const answered = useKeptState(answers, (all) => all[id]) ?? UNANSWERED;
-  const [question] = useTypedText(questionPlace(id), answered.question);
+  const [question] = useTypedText(questionKey(id), answered.question);
   return {
     ...answered,
     question,
     answered: answered.question,
-    correction: useUnsentText(correctionPlace(id)),
+    correction: useUnsentText(correctionKey(id)),
   };
 }
 
-export const typeQuestion = (id: string, text: string) => keepUnsentText(questionPlace(id), text);
-export const typeCorrection = (id: string, text: string) => keepUnsentText(correctionPlace(id), text);
+export const typeQuestion = (id: string, text: string) => keepUnsentText(questionKey(id), text);
+export const typeCorrection = (id: string, text: string) => keepUnsentText(correctionKey(id), text);
 
 const askName = (id: string) => `department chip ${id}`;
 const correctionName = (id: string) => `correction ${id}`;
@@ -84,7 +84,7 @@ export function askDepartment(id: string, question: string): Promise<string | nu
       answers.change({ [id]: { question, answer, failure: null, isCorrected: false } });
       // Delete the typed correction, because it was about the previous answer.
       typeCorrection(id, "");
-      if (unsentText(questionPlace(id)).trim() === question) dropUnsentTexts(questionPlace(id));
+      if (unsentText(questionKey(id)).trim() === question) dropUnsentTexts(questionKey(id));
       return null;
     } catch (error) {
       const failure = errorSentence(error, "The chip did not answer");
@@ -98,7 +98,7 @@ export function sendCorrection(id: string, answerId: string, correction: string)
   return runOnceAtATime(correctionName(id), async () => {
     try {
       await server.capabilities.correctAnswer.mutate({ answerId, correction });
-      forgetSentText(correctionPlace(id), correction);
+      forgetSentText(correctionKey(id), correction);
       answers.change({ [id]: { ...(answers.get()[id] ?? UNANSWERED), isCorrected: true } });
       showToast("Correction recorded", "success");
     } catch (error) {

@@ -8,7 +8,7 @@ import { FilePreview } from "../../kit/file-preview.js";
 import { Spinner } from "../../kit/loading.js";
 import { MarkdownBlock } from "../../kit/markdown-block.js";
 import { longCall, rpc } from "../../kit/rpc.js";
-import { TextWithPlaces } from "../../kit/text-with-places.js";
+import { TextWithSettingsPaths } from "../../kit/text-with-settings-paths.js";
 import { useAction } from "../../kit/use-action.js";
 import type { CoworkItem } from "../../shell/cowork/cowork-items.js";
 import { dayText } from "../../shell/dates.js";
@@ -91,7 +91,7 @@ function ContentResult({ item }: { item: CoworkItem }) {
       </header>
       {status === "failed" && error && (
         <p className="text-blocked">
-          <TextWithPlaces>{error}</TextWithPlaces>
+          <TextWithSettingsPaths>{error}</TextWithSettingsPaths>
         </p>
       )}
       {subject && (

@@ -25,14 +25,14 @@ function Rows({ label, rows }: RowsProps) {
           {rows.map((cells, at) => (
             // biome-ignore lint/suspicious/noArrayIndexKey: rows never move.
             <tr key={at} className="border-t border-hairline">
-              {cells.map((cell, place) => (
+              {cells.map((cell, position) => (
                 <td
                   // biome-ignore lint/suspicious/noArrayIndexKey: as above.
-                  key={place}
+                  key={position}
                   className={classNames(
                     "py-1.5 pe-3 align-top",
-                    place === 0 ? "min-w-32" : "wrap-normal",
-                    place === cells.length - 1 && "digits text-right",
+                    position === 0 ? "min-w-32" : "wrap-normal",
+                    position === cells.length - 1 && "digits text-right",
                   )}
                 >
                   {cell}

@@ -33,8 +33,8 @@ export class DesignForm {
   /** Counts the briefs, so that a file uploaded for a discarded brief doesn't get into the next one. */
   private brief = 0;
 
-  constructor(readonly place: string) {
-    this.entry = drafts.entryOf(place);
+  constructor(readonly designKey: string) {
+    this.entry = drafts.entryOf(designKey);
   }
 
   readonly change = (part: Partial<NewDesign>): void => this.entry.change(part);
@@ -45,7 +45,7 @@ export class DesignForm {
   };
 
   nameOf(work: "upload" | "enhance" | "start"): string {
-    return `new design: ${work} ${this.place}`;
+    return `new design: ${work} ${this.designKey}`;
   }
 
   takeExample(file: File): Promise<unknown> {
@@ -99,7 +99,7 @@ export class DesignForm {
 
   /** Returns whether an agent has started. If not, tells the user why, and keeps the brief for another try. */
   async start(design: NewDesign): Promise<boolean> {
-    const isBegun = await runOnceAtATime(this.nameOf("start"), () =>
+    const isStarted = await runOnceAtATime(this.nameOf("start"), () =>
       startWork({
         form: this.entry,
         onEmptied: () => {
@@ -113,7 +113,7 @@ export class DesignForm {
         failureText: "Couldn't start the design",
       }),
     );
-    return isBegun ?? false;
+    return isStarted ?? false;
   }
 
   /**
@@ -129,9 +129,9 @@ export class DesignForm {
 
 const forms = new Map<string, DesignForm>();
 
-function formAt(place: string): DesignForm {
-  const form = forms.get(place) ?? new DesignForm(place);
-  forms.set(place, form);
+function formAt(designKey: string): DesignForm {
+  const form = forms.get(designKey) ?? new DesignForm(designKey);
+  forms.set(designKey, form);
   return form;
 }
 
@@ -146,7 +146,7 @@ export function useDesignForm(item: CoworkItem | undefined) {
   const known = profile ? designOfProfile(profile) : EMPTY_DESIGN;
   const clientName = useClientName(clientSlug ?? "");
   const projectName = known.projectName || clientName.slice(0, MAX_PROJECT_NAME);
-  const kept = useDraft(drafts, form.place, {
+  const kept = useDraft(drafts, form.designKey, {
     ...known,
     projectName,
     ...(item && designOfRequest(item.input)),

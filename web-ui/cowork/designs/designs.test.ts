@@ -24,8 +24,8 @@ it("fills in the client's brand profile, without repeating its future plans", ()
     ...{ projectName: "Joe's", brandDescription: "Coffee", brandVision: "Calm\n\nTen shops" },
     competitors: "https://a.test\nhttps://b.test",
   });
-  const told = { ...profile, vision: "Soon: Ten shops" };
-  expect(designOfProfile(told).brandVision).toBe("Soon: Ten shops");
+  const described = { ...profile, vision: "Soon: Ten shops" };
+  expect(designOfProfile(described).brandVision).toBe("Soon: Ten shops");
   const empty = { name: null, description: null, vision: null, future: null, competitors: [] };
   expect(designOfProfile(empty)).toEqual(EMPTY_DESIGN);
 });

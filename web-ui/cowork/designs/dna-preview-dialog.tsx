@@ -39,11 +39,11 @@ interface DnaPreviewDialogProps {
 
 /** Shows what an agent has designed so far, and where it is published. */
 export function DnaPreviewDialog({ item, onClose }: DnaPreviewDialogProps) {
-  const place = linkedCard(item.links);
-  const card = rpc.board.getCard.useQuery(place ?? skipToken);
+  const cardRef = linkedCard(item.links);
+  const card = rpc.board.getCard.useQuery(cardRef ?? skipToken);
   const [isAgain, setAgain] = useState(false);
   if (isAgain) return <NewDnaDesignDialog item={item} onClose={onClose} />;
-  const hasFailed = !place && item.status === "failed";
+  const hasFailed = !cardRef && item.status === "failed";
   return (
     <Modal
       open
@@ -62,9 +62,9 @@ export function DnaPreviewDialog({ item, onClose }: DnaPreviewDialogProps) {
         )
       }
     >
-      {place && card.data ? (
-        <Preview place={place} card={card.data} title={item.title} />
-      ) : place && card.isPending ? (
+      {cardRef && card.data ? (
+        <Preview cardRef={cardRef} card={card.data} title={item.title} />
+      ) : cardRef && card.isPending ? (
         <Waiting />
       ) : hasFailed ? (
         <Failure>{item.error}</Failure>
@@ -84,7 +84,7 @@ function NothingYet() {
 }
 
 /** Offers to restore the pages. The worktree of a design is removed some time after its card was completed. */
-function RemovedPages({ place, card }: Pick<PreviewProps, "place" | "card">) {
+function RemovedPages({ cardRef, card }: Pick<PreviewProps, "cardRef" | "card">) {
   const cache = rpc.useUtils();
   const bring = useAction(rpc.coworker.bringDesignBack, {
     trpc: longCall,
@@ -101,7 +101,7 @@ function RemovedPages({ place, card }: Pick<PreviewProps, "place" | "card">) {
         size="sm"
         variant="primary"
         disabled={bring.isBusy}
-        onClick={() => bring.run(place)}
+        onClick={() => bring.run(cardRef)}
       >
         {bring.isBusy ? "Restoring them…" : "Bring them back"}
       </Button>
@@ -111,13 +111,13 @@ function RemovedPages({ place, card }: Pick<PreviewProps, "place" | "card">) {
 }
 
 interface PreviewProps {
-  place: { slug: string; cardId: string };
+  cardRef: { slug: string; cardId: string };
   card: DesignCard;
   title: string;
 }
 
-function Preview({ place, card, title }: PreviewProps) {
-  const { cardId } = place;
+function Preview({ cardRef, card, title }: PreviewProps) {
+  const { cardId } = cardRef;
   const [chosen, setChosen] = useState("index.html");
   /** Increasing this loads the page again, even if its address is the same. */
   const [visit, setVisit] = useState(0);
@@ -134,16 +134,16 @@ function Preview({ place, card, title }: PreviewProps) {
     { cardId, outputSlug: card.dnaOutputSlug },
     { refetchInterval: POLL_MS },
   );
-  const isBehind = rpc.board.differsFromPublished.useQuery(place, {
+  const isBehind = rpc.board.differsFromPublished.useQuery(cardRef, {
     enabled: Boolean(card.previewUrl),
     refetchInterval: POLL_MS,
   }).data;
   const publishing = useFeatureGate("designPublishing");
-  const publish = useDesignPublish(place);
+  const publish = useDesignPublish(cardRef);
   if (listing.isPending) return <Waiting />;
   if (!listing.data?.ready) {
     const isFinished = Boolean(card.previewUrl) || isClosed(card.columnId);
-    return isFinished ? <RemovedPages place={place} card={card} /> : <NothingYet />;
+    return isFinished ? <RemovedPages cardRef={cardRef} card={card} /> : <NothingYet />;
   }
 
   const { pages, base } = listing.data;

@@ -7,7 +7,7 @@ import { useDraft } from "../../kit/forms/use-draft.js";
 import { Icon } from "../../kit/icon.js";
 import { Modal } from "../../kit/modal.js";
 import { cloudRead, rpc } from "../../kit/rpc.js";
-import { TextWithPlaces } from "../../kit/text-with-places.js";
+import { TextWithSettingsPaths } from "../../kit/text-with-settings-paths.js";
 import { useCoworkItem } from "../../shell/cowork/cowork-items.js";
 import { FeatureGateReason, useFeatureGate } from "../../shell/feature-gate.js";
 import { useKeptState } from "../../shell/kept-state.js";
@@ -115,10 +115,10 @@ export function StudioDialog({ onClose, initialCartridgeId, initialArgs }: Studi
       ) : (
         <div role="alert" className="flex flex-col gap-1">
           <p>
-            <TextWithPlaces>
+            <TextWithSettingsPaths>
               Fennick is not configured. Set the studio base URL and token in Settings → Connections →
               Fennick.
-            </TextWithPlaces>
+            </TextWithSettingsPaths>
           </p>
           <p className="text-label text-muted wrap-anywhere">{errorSentence(manifest.error)}</p>
         </div>

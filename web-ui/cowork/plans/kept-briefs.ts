@@ -15,7 +15,7 @@ import {
 
 const drafts = new DraftKind<BriefFields>("marketing-plan", { startsSomething: true });
 
-const startName = (place: string) => `marketing plan ${place}`;
+const startName = (briefKey: string) => `marketing plan ${briefKey}`;
 
 export interface KeptBrief {
   brief: PlanBrief;
@@ -27,19 +27,19 @@ export interface KeptBrief {
 
 /**
  * Returns a new brief, or that of an item whose plan is requested again. Fields that the user hasn't typed in follow
- * the chosen client's profile. `place` is the item's id, or "new".
+ * the chosen client's profile. `briefKey` is the item's id, or "new".
  */
-export function useKeptBrief(place: string, initial: PlanBrief): KeptBrief {
-  const clientSlug = useTypedField(drafts.entryOf(place), "clientSlug") ?? initial.texts.clientSlug;
+export function useKeptBrief(briefKey: string, initial: PlanBrief): KeptBrief {
+  const clientSlug = useTypedField(drafts.entryOf(briefKey), "clientSlug") ?? initial.texts.clientSlug;
   const profile = rpc.brand.get.useQuery(clientSlug ? { clientSlug } : skipToken, cloudRead).data;
-  const draft = useDraft(drafts, place, fieldsOfBrief(profile ? withProfile(initial, profile) : initial));
+  const draft = useDraft(drafts, briefKey, fieldsOfBrief(profile ? withProfile(initial, profile) : initial));
   const brief = briefOfFields(draft.value);
   return {
     brief,
     draft,
-    isStarting: useIsUnderWay(startName(place)),
+    isStarting: useIsUnderWay(startName(briefKey)),
     async start() {
-      const isStarted = await runOnceAtATime(startName(place), () =>
+      const isStarted = await runOnceAtATime(startName(briefKey), () =>
         startWork({
           form: draft,
           begin: () => server.coworker.runMarketingPlan.mutate(intakeOf(brief), longCall),

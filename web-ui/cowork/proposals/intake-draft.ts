@@ -134,18 +134,18 @@ export class IntakeDraft extends KeptState<IntakeState> {
   }
 
   /** Keeps the user's own version of a field that somebody else has changed too. */
-  insist(place: string): void {
+  insist(path: string): void {
     const { theirs } = this.get();
-    if (this.stored) this.stored = withValues(this.stored, only(theirs, [place]));
-    this.change({ theirs: without(theirs, [place]) });
+    if (this.stored) this.stored = withValues(this.stored, only(theirs, [path]));
+    this.change({ theirs: without(theirs, [path]) });
     void this.store();
   }
 
   /** Takes the other person's version of these fields, or of all that wait for a choice. */
-  giveUp(places?: readonly string[]): void {
+  giveUp(paths?: readonly string[]): void {
     const { form, theirs } = this.get();
     if (!form || !this.stored) return;
-    const taken = only(theirs, places ?? Object.keys(theirs));
+    const taken = only(theirs, paths ?? Object.keys(theirs));
     this.stored = withValues(this.stored, taken);
     this.change({ form: withValues(form, taken), theirs: without(theirs, Object.keys(taken)) });
     void this.store();
@@ -165,7 +165,7 @@ export class IntakeDraft extends KeptState<IntakeState> {
     const { stored } = this;
     const waiting = Object.keys(theirs);
     if (waiting.length === 0 || !stored) return form;
-    const before = waiting.map((place) => [place, valueAt(stored, place)]);
+    const before = waiting.map((path) => [path, valueAt(stored, path)]);
     const sendable = withValues(form, Object.fromEntries(before));
     return isSame(sendable, stored) ? null : sendable;
   }
@@ -219,13 +219,13 @@ export class IntakeDraft extends KeptState<IntakeState> {
    * versions.
    */
   private async findTheirs(error: unknown): Promise<boolean> {
-    const places = refusalCause(error, CHANGED_ELSEWHERE)?.fields;
+    const paths = refusalCause(error, CHANGED_ELSEWHERE)?.fields;
     const { itemId } = this.get();
-    if (!Array.isArray(places) || places.length === 0 || itemId === null) return false;
+    if (!Array.isArray(paths) || paths.length === 0 || itemId === null) return false;
     const answer = await server.coworker.getProposalDraft.query({ itemId }).catch(() => null);
     if (!answer?.content) return false;
     const now = formOf(answer.content);
-    const found = places.map((place) => [place, valueAt(now, String(place))]);
+    const found = paths.map((path) => [path, valueAt(now, String(path))]);
     this.change({ theirs: { ...this.get().theirs, ...Object.fromEntries(found) } });
     return true;
   }

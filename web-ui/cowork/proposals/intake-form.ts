@@ -55,15 +55,15 @@ export const EMPTY_FORM: IntakeForm = {
   creative: { approach: "" },
 };
 
-/** `place` is the name of a section, or of a field in it, such as "overview.launchDate". */
-export function valueAt(form: IntakeForm, place: string): unknown {
-  return place.split(".").reduce((value: unknown, name) => Object(value)[name], form);
+/** `path` is the name of a section, or of a field in it, such as "overview.launchDate". */
+export function valueAt(form: IntakeForm, path: string): unknown {
+  return path.split(".").reduce((value: unknown, name) => Object(value)[name], form);
 }
 
 export function withValues(form: IntakeForm, values: Readonly<Record<string, unknown>>): IntakeForm {
   let filled = form;
-  for (const [place, value] of Object.entries(values)) {
-    const [part = "", field] = place.split(".");
+  for (const [path, value] of Object.entries(values)) {
+    const [part = "", field] = path.split(".");
     const next = field ? { ...Object(valueAt(filled, part)), [field]: value } : value;
     filled = { ...filled, [part]: next };
   }
@@ -71,8 +71,8 @@ export function withValues(form: IntakeForm, values: Readonly<Record<string, unk
 }
 
 /** Returns a label, such as "Overview, launch date" for "overview.launchDate". */
-export function fieldLabel(place: string): string {
-  const words = place.replace(".", ", ").replace(/[A-Z]/g, (letter) => ` ${letter.toLowerCase()}`);
+export function fieldLabel(path: string): string {
+  const words = path.replace(".", ", ").replace(/[A-Z]/g, (letter) => ` ${letter.toLowerCase()}`);
   return words.charAt(0).toUpperCase() + words.slice(1);
 }
 

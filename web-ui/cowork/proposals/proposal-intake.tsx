@@ -99,10 +99,10 @@ export function ProposalIntake({ item: opened, onClose }: ProposalIntakeProps) {
           isChanged: isWaiting,
           startsSomething: false,
           clashes: theirs,
-          discard: (places) => draft.giveUp(places?.map(String)),
-          insist: (place) => draft.insist(String(place)),
+          discard: (paths) => draft.giveUp(paths?.map(String)),
+          insist: (path) => draft.insist(String(path)),
         }}
-        labels={Object.fromEntries(waiting.map((place) => [place, fieldLabel(place)]))}
+        labels={Object.fromEntries(waiting.map((path) => [path, fieldLabel(path)]))}
       />
       {isBehind && <span className="text-label text-warn">The published page lacks your last changes.</span>}
       {unpolished && !isPolishing && <span className="text-label text-warn">{UNPOLISHED[unpolished]}</span>}

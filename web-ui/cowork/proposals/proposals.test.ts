@@ -23,11 +23,11 @@ it("leaves out families that contain only the project architect", () => {
     { id: "constructor", label: "x", skills: [skill("a")] },
     { id: "other", label: "other", skills: [skill("project-architect")] },
   ];
-  const told = ({ id, deliverables }: ProposalFamily) => [
+  const summaryOf = ({ id, deliverables }: ProposalFamily) => [
     familyLabel({ id, deliverables }),
     deliverables.length,
   ];
-  expect(proposalFamilies(groups).map(told)).toEqual([
+  expect(proposalFamilies(groups).map(summaryOf)).toEqual([
     ["UX & Structure", 1],
     ["constructor", 1],
   ]);

@@ -133,9 +133,9 @@ function decisionOf(conflict: Conflict, { byFinding }: KnownDecisions, siteUrl: 
 function MoreBelow({ onSeen }: { onSeen: () => void }) {
   const element = useRef<HTMLParagraphElement>(null);
   const isSeen = useHasBeenSeen(element);
-  const tell = useEffectEvent(onSeen);
+  const report = useEffectEvent(onSeen);
   useEffect(() => {
-    if (isSeen) tell();
+    if (isSeen) report();
   }, [isSeen]);
   return (
     <p ref={element} className="text-label text-faint">

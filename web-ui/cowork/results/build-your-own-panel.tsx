@@ -88,14 +88,14 @@ function Draft({ itemId, draft }: { itemId: string; draft: DraftState }) {
 }
 
 function TestForm({ itemId }: { itemId: string }) {
-  const place = `draft test ${itemId}`;
-  const [request, type] = useTypedText(place, "");
-  const isBusy = useIsUnderWay(place);
+  const textKey = `draft test ${itemId}`;
+  const [request, type] = useTypedText(textKey, "");
+  const isBusy = useIsUnderWay(textKey);
   const test = () =>
-    runOnceAtATime(place, async () => {
+    runOnceAtATime(textKey, async () => {
       try {
         await server.coworker.testDraftChip.mutate({ itemId, request: request.trim() }, longCall);
-        forgetSentText(place, request);
+        forgetSentText(textKey, request);
         void refreshCowork();
         refreshPackage(itemId);
       } catch (error) {

@@ -26,7 +26,7 @@ export interface GoogleDocExport {
  */
 export function useGoogleDocExport(itemId: string, draft?: Draft): GoogleDocExport {
   const item = useCoworkItem(itemId);
-  const [hasBegun, setBegun] = useState(false);
+  const [hasStarted, setStarted] = useState(false);
   const begin = useAction(rpc.coworker.exportGoogleDoc, {
     trpc: longCall,
     failureText: "Couldn't export to Google Drive",
@@ -36,12 +36,12 @@ export function useGoogleDocExport(itemId: string, draft?: Draft): GoogleDocExpo
   return {
     isExporting,
     url,
-    failure: hasBegun && !isExporting && !url ? noGoogleDoc(item?.links?.noGdocReason) : undefined,
+    failure: hasStarted && !isExporting && !url ? noGoogleDoc(item?.links?.noGdocReason) : undefined,
     start: () => {
-      setBegun(false);
+      setStarted(false);
       begin.run({ id: itemId, ...(draft && { draft }) }, () => {
         // Loads the items first, because the old list doesn't know yet that the export is running.
-        void readCoworkItems().finally(() => setBegun(true));
+        void readCoworkItems().finally(() => setStarted(true));
       });
     },
   };

@@ -63,9 +63,14 @@ export function RunResultDelivery({ item, files }: RunResultDeliveryProps) {
     problems.change({ [itemId]: undefined });
     try {
       if (!path) throw new Error("Couldn't open the file");
-      const place = { slug: String(slug), cardId: String(cardId), path, asPage: contentType === "text/html" };
+      const request = {
+        slug: String(slug),
+        cardId: String(cardId),
+        path,
+        asPage: contentType === "text/html",
+      };
       // Bypasses the cache, where a large file would stay.
-      const { base64 } = await server.coworker.downloadSessionFile.query(place);
+      const { base64 } = await server.coworker.downloadSessionFile.query(request);
       show({ contentType, base64, title: FILE_TITLES[contentType] });
     } catch (error) {
       fail(error, "Couldn't open the file");
@@ -106,7 +111,7 @@ export function RunResultDelivery({ item, files }: RunResultDeliveryProps) {
         <p className="text-label text-faint">The Agent hasn't written the result yet.</p>
       )}
       {delivery && (
-        <DeliveryPlace
+        <DeliveryTarget
           item={item}
           delivery={delivery}
           onOpenPdf={(path) => void open(path, "application/pdf")}
@@ -161,13 +166,13 @@ function DownloadPdf({ file, delivery }: { file: PreviewedFile; delivery: Delive
   );
 }
 
-interface DeliveryPlaceProps {
+interface DeliveryTargetProps {
   item: CoworkItem;
   delivery: Delivery;
   onOpenPdf: (path: string) => void;
 }
 
-function DeliveryPlace({ item, delivery, onOpenPdf }: DeliveryPlaceProps) {
+function DeliveryTarget({ item, delivery, onOpenPdf }: DeliveryTargetProps) {
   switch (delivery.kind) {
     case "pdf":
       return (

@@ -68,7 +68,7 @@ async function startChat(): Promise<void> {
   forgetRewriting(NEW_CHAT);
   const request = { title: cutText(prompt, MAX_TITLE_CHARACTERS), prompt };
   const isStarted = await startItem({
-    place: NEW_CHAT,
+    startKey: NEW_CHAT,
     begin: () => server.coworker.continueWithClaude.mutate(request, longCall),
     failureText: "Couldn't start the session",
   });

@@ -45,8 +45,8 @@ export function CoworkerView(props: CoworkerViewProps) {
   const dialogItem = useCoworkItem(dialog?.kind === "item" ? dialog.itemId : null);
   useSeen(dialogItem ?? pageItem);
   const isSession = page?.isSession === true && pageItem !== undefined;
-  const place = JSON.stringify([leftView, page, dialog]);
-  const surroundings = useMemo(() => ({ isNarrow, place }), [isNarrow, place]);
+  const screenKey = JSON.stringify([leftView, page, dialog]);
+  const surroundings = useMemo(() => ({ isNarrow, screenKey }), [isNarrow, screenKey]);
   const viewProps = {
     onStarted: ways.openStarted,
     onOpenWorkflow: ways.openWorkflow,

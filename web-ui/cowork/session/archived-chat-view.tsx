@@ -16,13 +16,13 @@ export function ArchivedChatView({
   onStarted,
 }: Pick<ItemViewProps, "item" | "onClose" | "onStarted">) {
   const { id: itemId, title } = item;
-  const place = `archived chat ${itemId}`;
+  const startKey = `archived chat ${itemId}`;
   const view = useRef<HTMLDivElement>(null);
-  const isStarting = useStartSource(place, view, onStarted);
+  const isStarting = useStartSource(startKey, view, onStarted);
   const messages = messagesOf(item);
   const start = () =>
     startItem({
-      place,
+      startKey,
       begin: () =>
         server.coworker.continueWithClaude.mutate(
           { itemId, title, prompt: continuePrompt(messages) },

@@ -7,13 +7,13 @@ import type { CardOf } from "./chat/replies.js";
 
 /** Completes a chat's card. `publish` is called if the user wants to publish the chat's pages first. */
 export async function finishChat({ slug, cardId }: CardOf, publish?: () => unknown): Promise<void> {
-  const tell = (result: ApproveResult) => {
+  const report = (result: ApproveResult) => {
     // Other outcomes are shown elsewhere, together with what the user can do.
     if (completionOutcome(result)) return false;
     showToast(finishedText(result), "success");
     return true;
   };
-  await finishCard(slug, cardId, tell, publish);
+  await finishCard(slug, cardId, report, publish);
   void pageCache.coworker.sessionStatus.invalidate({ slug, cardId });
 }
 

@@ -11,7 +11,7 @@ import { Modal } from "../../kit/modal.js";
 import { emptyListText } from "../../kit/read-failure.js";
 import { cloudRead, rpc } from "../../kit/rpc.js";
 import { SearchableSelect } from "../../kit/searchable-select.js";
-import { TextWithPlaces } from "../../kit/text-with-places.js";
+import { TextWithSettingsPaths } from "../../kit/text-with-settings-paths.js";
 import { useIsShown } from "../../kit/use-is-shown.js";
 import { ChosenFile } from "../chosen-file.js";
 import type { ItemViewProps } from "../item-views.js";
@@ -22,7 +22,7 @@ import {
   addDocument,
   draftOfInput,
   dropDraft,
-  findDraftPlace,
+  findDraftKey,
   firstDraft,
   keepDraft,
   startUpdate,
@@ -43,10 +43,10 @@ export function SiteUpdateWorkflow({ opened, onClose }: WorkflowProps) {
 
 /** Asks the user what an agent should change on a client's live site. */
 export function SiteUpdateDialog({ onClose, initialSiteId, item }: SiteUpdateDialogProps) {
-  const [place] = useState(() => item?.id ?? findDraftPlace(initialSiteId));
+  const [draftKey] = useState(() => item?.id ?? findDraftKey(initialSiteId));
   const [first] = useState(() => (item ? draftOfInput(item.input) : firstDraft(initialSiteId ?? null)));
-  const { draft, isChanged, isUploading, isStarting } = useUpdateDraft(place, first);
-  const change = (typed: Partial<UpdateDraft>) => keepDraft(place, { ...draft, ...typed });
+  const { draft, isChanged, isUploading, isStarting } = useUpdateDraft(draftKey, first);
+  const change = (typed: Partial<UpdateDraft>) => keepDraft(draftKey, { ...draft, ...typed });
   const sites = rpc.coworker.listDeployedSites.useQuery(undefined, { ...cloudRead, retry: false });
   const deployed = deployedSites(sites.data ?? []);
   const site = deployed.find(({ id }) => id === draft.siteId);
@@ -54,16 +54,16 @@ export function SiteUpdateDialog({ onClose, initialSiteId, item }: SiteUpdateDia
   const isUnderWay = isStarting || (item !== undefined && item.status !== "failed");
   const mayStart = site && !obstacle && draft.instructions.trim() !== "" && !isUploading && !isUnderWay;
   const isShown = useIsShown();
-  const { failure, tellFailure } = useStartFailure();
+  const { failure, reportFailure } = useStartFailure();
   const start = async () => {
-    tellFailure("");
-    if ((await startUpdate(place, draft, tellFailure)) && isShown()) onClose();
+    reportFailure("");
+    if ((await startUpdate(draftKey, draft, reportFailure)) && isShown()) onClose();
   };
   const typed = {
     isChanged,
     startsSomething: true,
     clashes: {},
-    discard: () => dropDraft(place),
+    discard: () => dropDraft(draftKey),
     insist() {},
   };
   return (
@@ -98,7 +98,7 @@ export function SiteUpdateDialog({ onClose, initialSiteId, item }: SiteUpdateDia
           {site?.liveUrl && <p className="text-muted wrap-anywhere">{site.liveUrl}</p>}
           {obstacle && (
             <p className="text-warn wrap-anywhere">
-              <TextWithPlaces>{obstacle}</TextWithPlaces>
+              <TextWithSettingsPaths>{obstacle}</TextWithSettingsPaths>
             </p>
           )}
           <Failure>
@@ -123,7 +123,7 @@ export function SiteUpdateDialog({ onClose, initialSiteId, item }: SiteUpdateDia
         <Documents
           documents={draft.documents}
           isUploading={isUploading}
-          onAdd={(file) => void addDocument(place, draft, file)}
+          onAdd={(file) => void addDocument(draftKey, draft, file)}
           onRemove={(removed) =>
             change({ documents: draft.documents.filter((document) => document !== removed) })
           }

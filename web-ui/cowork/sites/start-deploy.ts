@@ -27,7 +27,7 @@ export function choiceOfItem(item: CoworkItem | undefined): DeployChoice {
 export async function startDeploy(
   design: Design,
   draft: Draft<DeployChoice>,
-  tellFailure: (sentence: string) => void,
+  reportFailure: (sentence: string) => void,
 ): Promise<boolean> {
   const isStarted = await runOnceAtATime(START_DEPLOY, () => {
     const { wpSiteId, mode } = draft.value;
@@ -41,7 +41,7 @@ export async function startDeploy(
       },
       startedText: "WordPress deploy started. Open it in Recent Work to watch.",
       failureText: "Couldn't start the deploy",
-      tellFailure,
+      reportFailure,
     });
   });
   return isStarted ?? false;

@@ -22,11 +22,12 @@ export interface UpdateDraft {
 }
 
 /**
- * `place` is the site or item that the form was opened for. Each has its own draft, so that a text for one site never
+ * `draftKey` is the site or item that the form was opened for. Each has its own draft, so that a text for one site
+ * never
  * appears for another. Drafts are stored with the unsent texts, so that a reload doesn't lose them.
  */
-const draftName = (place: string) => `site update: ${place}`;
-const draftAt = (place: string) => draftOfText(unsentText(draftName(place)));
+const draftName = (draftKey: string) => `site update: ${draftKey}`;
+const draftAt = (draftKey: string) => draftOfText(unsentText(draftName(draftKey)));
 
 function draftOfText(text: string): UpdateDraft | null {
   const kept = parseJson(text);
@@ -35,21 +36,23 @@ function draftOfText(text: string): UpdateDraft | null {
   return { ...draftOfInput(kept), documents };
 }
 
-/** Stores the `place` of the last draft that hasn't been started. */
-const LAST_PLACE = "site update place";
+/** Stores the `draftKey` of the last draft that hasn't been started. */
+const LAST_DRAFT = "site update place";
 
-/** Returns the `place` of the draft to show: that of the site, or without a site, the one that the user left last. */
-export function findDraftPlace(siteId: string | undefined): string {
+/**
+ * Returns the `draftKey` of the draft to show: that of the site, or without a site, the one that the user left last.
+ */
+export function findDraftKey(siteId: string | undefined): string {
   if (siteId) {
     // Discard the draft if the user has chosen another site in it.
     if (draftOfText(findUnsentText(draftName(siteId)))?.siteId !== siteId) dropDraft(siteId);
-    keepUnsentText(LAST_PLACE, siteId);
+    keepUnsentText(LAST_DRAFT, siteId);
   }
-  return findUnsentText(LAST_PLACE);
+  return findUnsentText(LAST_DRAFT);
 }
 
-const uploadName = (place: string) => `site update: upload ${place}`;
-const startName = (place: string) => `site update: start ${place}`;
+const uploadName = (draftKey: string) => `site update: upload ${draftKey}`;
+const startName = (draftKey: string) => `site update: start ${draftKey}`;
 
 export function firstDraft(siteId: string | null, instructions = ""): UpdateDraft {
   return { siteId, instructions, documents: [] };
@@ -64,31 +67,31 @@ export function draftOfInput(input: unknown): UpdateDraft {
   );
 }
 
-export function useUpdateDraft(place: string, first: UpdateDraft) {
-  const typed = draftOfText(useUnsentText(draftName(place)));
+export function useUpdateDraft(draftKey: string, first: UpdateDraft) {
+  const typed = draftOfText(useUnsentText(draftName(draftKey)));
   return {
     draft: typed ?? first,
     isChanged: typed !== null && !isSame(typed, first),
-    isUploading: useIsUnderWay(uploadName(place)),
-    isStarting: useIsUnderWay(startName(place)),
+    isUploading: useIsUnderWay(uploadName(draftKey)),
+    isStarting: useIsUnderWay(startName(draftKey)),
   };
 }
 
-export const keepDraft = (place: string, draft: UpdateDraft) =>
-  keepUnsentText(draftName(place), JSON.stringify(draft));
-export function dropDraft(place: string): void {
-  keepUnsentText(draftName(place), "");
-  forgetSentText(LAST_PLACE, place);
+export const keepDraft = (draftKey: string, draft: UpdateDraft) =>
+  keepUnsentText(draftName(draftKey), JSON.stringify(draft));
+export function dropDraft(draftKey: string): void {
+  keepUnsentText(draftName(draftKey), "");
+  forgetSentText(LAST_DRAFT, draftKey);
 }
 
-export function addDocument(place: string, draft: UpdateDraft, file: File): Promise<unknown> {
-  return runOnceAtATime(uploadName(place), async () => {
-    keepDraft(place, draft);
+export function addDocument(draftKey: string, draft: UpdateDraft, file: File): Promise<unknown> {
+  return runOnceAtATime(uploadName(draftKey), async () => {
+    keepDraft(draftKey, draft);
     try {
       const document = await uploadDesignExample(file, "Upload a .zip, .html, .pdf, .docx, or an image");
       // If the user has discarded the request in the meantime, the document isn't needed.
-      const now = draftAt(place);
-      if (now) keepDraft(place, { ...now, documents: [...now.documents, document] });
+      const now = draftAt(draftKey);
+      if (now) keepDraft(draftKey, { ...now, documents: [...now.documents, document] });
     } catch (error) {
       showToast(errorSentence(error, "Upload failed"), "error");
     }
@@ -99,39 +102,39 @@ export function addDocument(place: string, draft: UpdateDraft, file: File): Prom
  * Call this when sending the request, and the returned function once the work has started. It discards the draft,
  * unless the user has changed it since, and returns whether it did.
  */
-function awaitStart(place: string): () => boolean {
-  const sent = unsentText(draftName(place));
+function awaitStart(draftKey: string): () => boolean {
+  const sent = unsentText(draftName(draftKey));
   return () => {
-    if (unsentText(draftName(place)) !== sent) return false;
-    dropDraft(place);
+    if (unsentText(draftName(draftKey)) !== sent) return false;
+    dropDraft(draftKey);
     return true;
   };
 }
 
 /** Returns whether an agent has started. If not, the draft stays for another try. */
 export async function startUpdate(
-  place: string,
+  draftKey: string,
   draft: UpdateDraft,
-  tellFailure: (sentence: string) => void,
+  reportFailure: (sentence: string) => void,
 ): Promise<boolean> {
   const { siteId, documents } = draft;
   if (siteId === null) return false;
-  const isStarted = await runOnceAtATime(startName(place), async () => {
-    keepDraft(place, draft);
+  const isStarted = await runOnceAtATime(startName(draftKey), async () => {
+    keepDraft(draftKey, draft);
     const request = {
       siteId,
       instructions: draft.instructions.trim(),
       uploadIds: documents.map(({ uploadId }) => uploadId),
     };
     return startWork({
-      form: { awaitStart: () => awaitStart(place) },
+      form: { awaitStart: () => awaitStart(draftKey) },
       async begin() {
         const { cardId, error } = await server.coworker.startSiteUpdate.mutate(request, longCall);
         if (!cardId) throw new Error(error || "Couldn't start the update");
       },
       startedText: "Site update started. Open it in Recent Work to watch.",
       failureText: "Couldn't start the update",
-      tellFailure,
+      reportFailure,
     });
   });
   return isStarted ?? false;

@@ -10,7 +10,7 @@ import { Modal } from "../../kit/modal.js";
 import { readFailureText } from "../../kit/read-failure.js";
 import { cloudRead, rpc } from "../../kit/rpc.js";
 import { optionsOf, Select } from "../../kit/select.js";
-import { TextWithPlaces } from "../../kit/text-with-places.js";
+import { TextWithSettingsPaths } from "../../kit/text-with-settings-paths.js";
 import { useIsShown } from "../../kit/use-is-shown.js";
 import { designName, useNewestDesigns } from "../../shell/publish/newest-designs.js";
 import { ReadOnlySiteNote } from "../../shell/read-only-site.js";
@@ -38,10 +38,10 @@ export function WordpressDeployDialog({ onClose, item }: WordpressDeployDialogPr
   const site = sites.data?.find(({ id }) => id === choice.wpSiteId);
   const isStarting = useIsUnderWay(START_DEPLOY) || (item !== undefined && item.status !== "failed");
   const isShown = useIsShown();
-  const { failure, tellFailure } = useStartFailure();
+  const { failure, reportFailure } = useStartFailure();
   const start = async () => {
-    tellFailure("");
-    if (design && (await startDeploy(design, draft, tellFailure)) && isShown()) onClose();
+    reportFailure("");
+    if (design && (await startDeploy(design, draft, reportFailure)) && isShown()) onClose();
   };
   return (
     <Modal
@@ -103,7 +103,9 @@ export function WordpressDeployDialog({ onClose, item }: WordpressDeployDialogPr
           </Failure>
           {sites.data?.length === 0 && (
             <p className="text-muted">
-              <TextWithPlaces>No sites yet — add one in Settings → Connections → WordPress.</TextWithPlaces>
+              <TextWithSettingsPaths>
+                No sites yet — add one in Settings → Connections → WordPress.
+              </TextWithSettingsPaths>
             </p>
           )}
         </div>

@@ -22,11 +22,11 @@ export function ChangeList(props: ChangeListProps) {
       isStop={isStop}
       isBeginning={({ kind }) => kind === "file"}
       draw={(row, isHeld) => {
-        const place = { sessionId, editors, locked, isHeld };
-        if (row.kind === "section") return <ChangeSectionRow {...place} row={row} />;
+        const context = { sessionId, editors, locked, isHeld };
+        if (row.kind === "section") return <ChangeSectionRow {...context} row={row} />;
         const { file, opens } = row;
         const open = () => (opens === "file" ? onOpenFile(file.path) : onOpenDiff(file.path, opens, base));
-        return <ChangedFileRow {...place} row={row} onOpen={open} />;
+        return <ChangedFileRow {...context} row={row} onOpen={open} />;
       }}
     />
   );

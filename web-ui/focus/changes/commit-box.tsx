@@ -33,8 +33,8 @@ export function CommitBox({ sessionId, status, locked, editors, onOpenCommit }: 
   const stagedCount = status.staged.length;
   // A merge that was resolved entirely in favour of the current branch changes no file, but still has to be committed.
   const hasCommit = stagedCount > 0 || (status.merging && status.conflicted.length === 0);
-  const place = messageKey(sessionId);
-  const message = useUnsentText(place);
+  const textKey = messageKey(sessionId);
+  const message = useUnsentText(textKey);
   const amend = useAmend(sessionId);
   const [refusal, setRefusal] = useState<string | null>(null);
   const isCommitting = useIsCommitting(sessionId);
@@ -64,7 +64,7 @@ export function CommitBox({ sessionId, status, locked, editors, onOpenCommit }: 
         aria-label="Commit message"
         placeholder={hasCommit ? "Commit message" : "Stage changes to commit them"}
         value={message}
-        onChange={({ target }) => keepUnsentText(place, target.value)}
+        onChange={({ target }) => keepUnsentText(textKey, target.value)}
         onKeyDown={(event) => {
           if (event.key !== "Enter" || !(event.ctrlKey || event.metaKey)) return;
           event.preventDefault();

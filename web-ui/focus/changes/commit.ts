@@ -26,18 +26,18 @@ export function useAmend(sessionId: string): boolean {
  * removes that message again.
  */
 export async function chooseAmend(sessionId: string, isAmend: boolean): Promise<void> {
-  const place = messageKey(sessionId);
+  const textKey = messageKey(sessionId);
   const given = amending.get()[sessionId];
   amending.change({ [sessionId]: isAmend ? "" : undefined });
   if (!isAmend) {
-    if (given) forgetSentText(place, given);
+    if (given) forgetSentText(textKey, given);
     return;
   }
   try {
     const { message } = await server.focus.git.lastMessage.query({ sessionId });
-    if (amending.get()[sessionId] === undefined || unsentText(place).trim() !== "") return;
+    if (amending.get()[sessionId] === undefined || unsentText(textKey).trim() !== "") return;
     amending.change({ [sessionId]: message });
-    keepUnsentText(place, message);
+    keepUnsentText(textKey, message);
   } catch (error) {
     showToast(`Could not read the last message: ${errorSentence(error)}`, "error");
   }
@@ -95,12 +95,12 @@ function refuse(sessionId: string, sentence: string): void {
 }
 
 export async function draftMessage(sessionId: string): Promise<void> {
-  const place = messageKey(sessionId);
-  const atClick = unsentText(place);
+  const textKey = messageKey(sessionId);
+  const atClick = unsentText(textKey);
   const draft = await askForDraft(`draft ${sessionId}`, "a message", () =>
     server.focus.git.draftMessage.mutate({ sessionId }, longCall),
   );
-  if (draft?.text) keepUnsentText(place, withDraft(unsentText(place), atClick, draft.text));
+  if (draft?.text) keepUnsentText(textKey, withDraft(unsentText(textKey), atClick, draft.text));
 }
 
 export function useIsDrafting(sessionId: string): boolean {

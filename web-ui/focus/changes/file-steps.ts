@@ -18,7 +18,7 @@ export interface FileStep<Target> {
   label: string;
   title: string;
   danger?: boolean;
-  run: (place: StepContext, target: Target) => Promise<unknown>;
+  run: (context: StepContext, target: Target) => Promise<unknown>;
 }
 
 type Files = readonly GitFileChange[];
@@ -54,8 +54,8 @@ export function confirmRepository(path: string): Promise<boolean> {
   );
 }
 
-async function stageRepository(place: StepContext, file: GitFileChange): Promise<void> {
-  if (await confirmRepository(file.path)) await stage(place, [file], "Staging", true);
+async function stageRepository(context: StepContext, file: GitFileChange): Promise<void> {
+  if (await confirmRepository(file.path)) await stage(context, [file], "Staging", true);
 }
 
 function unstage({ sessionId }: StepContext, files: Files) {
@@ -65,27 +65,27 @@ function unstage({ sessionId }: StepContext, files: Files) {
   );
 }
 
-async function resolve(place: StepContext, file: GitFileChange): Promise<void> {
+async function resolve(context: StepContext, file: GitFileChange): Promise<void> {
   const { path } = file;
-  const { sessionId } = place;
+  const { sessionId } = context;
   // Save the file first, because the editor may show the resolved text while the file on disk still has conflict
   // markers.
-  if (!(await saveEdited(place.editors, [path]))) return;
-  const look = server.focus.git.conflictMarkers.query({ sessionId, path });
-  const lines = await look.catch((error: unknown) => {
+  if (!(await saveEdited(context.editors, [path]))) return;
+  const reading = server.focus.git.conflictMarkers.query({ sessionId, path });
+  const lines = await reading.catch((error: unknown) => {
     showToast(`Could not look for conflict markers in ${path}: ${errorSentence(error)}`, "error");
     return null;
   });
   if (!lines) return;
   if (lines.length > 0) {
     const answer = await askAboutMarkers(path, lines);
-    if (answer === "open") place.editors.openFile(path);
+    if (answer === "open") context.editors.openFile(path);
     if (answer !== "mark") return;
   } else {
     const question = { title: "Mark resolved", confirmLabel: "Mark resolved" };
     if (!(await confirmDialog(`Mark ${path} as resolved?`, question))) return;
   }
-  await stage(place, [file], "Marking it resolved");
+  await stage(context, [file], "Marking it resolved");
 }
 
 async function discard({ sessionId }: StepContext, { path }: GitFileChange): Promise<void> {
@@ -124,7 +124,7 @@ export const repositorySteps: Partial<Record<string, readonly FileStep<GitFileCh
     {
       label: "Stage",
       title: "Add its present commit to the next commit",
-      run: (place, file) => stage(place, [file]),
+      run: (context, file) => stage(context, [file]),
     },
   ],
   untracked: [
@@ -141,7 +141,7 @@ export const sectionSteps: Record<"conflicted" | "staged" | "unstaged" | "untrac
       {
         label: "Unstage",
         title: "Take this file out of the next commit",
-        run: (place, file) => unstage(place, [file]),
+        run: (context, file) => unstage(context, [file]),
       },
     ],
     all: { label: "Unstage all", title: "Take every file out of the next commit", run: unstage },
@@ -151,7 +151,7 @@ export const sectionSteps: Record<"conflicted" | "staged" | "unstaged" | "untrac
       {
         label: "Stage",
         title: "Add this file to the next commit",
-        run: (place, file) => stage(place, [file]),
+        run: (context, file) => stage(context, [file]),
       },
       { label: "Discard", title: "Put the file back to its staged version", danger: true, run: discard },
     ],
@@ -162,7 +162,7 @@ export const sectionSteps: Record<"conflicted" | "staged" | "unstaged" | "untrac
       {
         label: "Stage",
         title: "Add this new file to the next commit",
-        run: (place, file) => stage(place, [file]),
+        run: (context, file) => stage(context, [file]),
       },
       { label: "Delete", title: "Delete this file; Git has no copy of it", danger: true, run: remove },
     ],

@@ -40,7 +40,7 @@ export function focusHunk({ view }: ShownDiff, changes: readonly LineChange[], i
     return () => {};
   }
   let frame = 0;
-  const look = (left: number) => {
+  const check = (left: number) => {
     const button = view.dom.querySelector<HTMLElement>(`[data-hunk="${index}"] button`);
     if (button) return button.focus();
     if (left === MAX_FRAMES) {
@@ -48,9 +48,9 @@ export function focusHunk({ view }: ShownDiff, changes: readonly LineChange[], i
       const { from } = doc.line(Math.min(change.fromB + 1, doc.lines));
       view.dispatch({ effects: EditorView.scrollIntoView(from, { y: "center" }) });
     }
-    if (left > 0) frame = requestAnimationFrame(() => look(left - 1));
+    if (left > 0) frame = requestAnimationFrame(() => check(left - 1));
   };
   // Wait for a frame, because the view has to scroll to its position first.
-  frame = requestAnimationFrame(() => look(MAX_FRAMES));
+  frame = requestAnimationFrame(() => check(MAX_FRAMES));
   return () => cancelAnimationFrame(frame);
 }

@@ -298,7 +298,7 @@ function DiffBody(props: DiffBodyProps) {
   const { path, compare, locked, review, style, original, modified, hunks, isWritable, focusNext } = props;
   const frame = useRef<HTMLDivElement>(null);
   const shown = useRef<ShownDiff>(null);
-  const place = useRef<DiffPosition>(null);
+  const position = useRef<DiffPosition>(null);
   const language = useLanguageSupport(detectLanguage(path, modified).name);
   const onHunk = useEffectEvent(props.onHunk);
   const onShown = useEffectEvent(props.onShown);
@@ -335,7 +335,7 @@ function DiffBody(props: DiffBodyProps) {
     shown.current = diff;
     onShown(diff);
     if (hasReview) setReviewComments(diff.view, comments());
-    if (place.current) restorePosition(diff, place.current);
+    if (position.current) restorePosition(diff, position.current);
     const next = focusNext.current;
     focusNext.current = null;
     // Move the focus to the next change, because the clicked button disappeared with the old view. If the user has
@@ -343,7 +343,7 @@ function DiffBody(props: DiffBodyProps) {
     const giveUp = next === null || !isFocusFree() ? () => {} : focusHunk(diff, hunks.changes, next);
     return () => {
       giveUp();
-      place.current = positionOf(diff);
+      position.current = positionOf(diff);
       shown.current = null;
       onShown(null);
       diff.destroy();

@@ -12,7 +12,7 @@ export class EditorController {
 
   constructor(
     readonly view: EditorView,
-    private readonly tellDirty: (isDirty: boolean) => void,
+    private readonly reportDirty: (isDirty: boolean) => void,
   ) {
     this.saved = view.state.doc;
   }
@@ -42,7 +42,7 @@ export class EditorController {
     const isDirty = !this.view.state.doc.eq(this.saved);
     if (isDirty === this.isDirty) return;
     this.isDirty = isDirty;
-    this.tellDirty(isDirty);
+    this.reportDirty(isDirty);
   }
 
   focus(): void {

@@ -149,11 +149,11 @@ function SaveButtons({ session, running, saving, savingTemplate, ...on }: Sessio
 }
 
 function AgentBranch({ branch, worktree }: Pick<SessionHeaderProps, "worktree"> & { branch: string }) {
-  const place = worktree
+  const location = worktree
     ? `in the worktree ${worktree.path}, not in this session's folder.`
     : "in this session's folder.";
   return (
-    <Badge tone={worktree ? "accent" : "neutral"} title={`Claude is working on ${branch} ${place}`}>
+    <Badge tone={worktree ? "accent" : "neutral"} title={`Claude is working on ${branch} ${location}`}>
       <Icon name="branch" />
       <span className="max-w-72 truncate">
         {branch}

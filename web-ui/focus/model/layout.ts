@@ -63,12 +63,12 @@ export function firstFocusLayout(windowWidth: number): FocusLayout {
  */
 export function onFocusWidth(change: (layout: Pick<FocusLayout, "explorerCollapsed">) => void): () => void {
   const narrow = matchMedia(`(width < ${NARROW_PX}px)`);
-  const tell = () => {
+  const report = () => {
     const { explorerCollapsed } = firstFocusLayout(window.innerWidth);
     change({ explorerCollapsed });
   };
-  narrow.addEventListener("change", tell);
-  return () => narrow.removeEventListener("change", tell);
+  narrow.addEventListener("change", report);
+  return () => narrow.removeEventListener("change", report);
 }
 
 export function writeFocusLayout(layout: FocusLayout): void {

@@ -27,13 +27,13 @@ export function useLegacyBlueprintConversion(folder: string): void {
   const dir = folder.trim();
   useEffect(() => {
     if (!dir) return;
-    const tell = async (conversion: Conversion) => {
+    const report = async (conversion: Conversion) => {
       const summary = blueprintConversionSummary(conversion);
       if (!summary) return;
       await pageCache.blueprint.listAll.invalidate();
       showToast(summary, "success");
     };
     // The user didn't ask for this, so errors aren't shown.
-    server.blueprint.convertLegacy.mutate({ dir }, byItself).then(tell, () => {});
+    server.blueprint.convertLegacy.mutate({ dir }, byItself).then(report, () => {});
   }, [dir]);
 }

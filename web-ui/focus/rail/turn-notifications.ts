@@ -67,12 +67,12 @@ export function useTurnNotifications(
 
   useEffect(() => {
     const clear = () => callFromTitle(null);
-    const look = () => isInSight() && clear();
-    document.addEventListener("visibilitychange", look);
-    window.addEventListener("focus", look);
+    const check = () => isInSight() && clear();
+    document.addEventListener("visibilitychange", check);
+    window.addEventListener("focus", check);
     return () => {
-      document.removeEventListener("visibilitychange", look);
-      window.removeEventListener("focus", look);
+      document.removeEventListener("visibilitychange", check);
+      window.removeEventListener("focus", check);
       clear();
     };
   }, []);

@@ -39,8 +39,8 @@ const starts = new Listeners<[sessionId: string]>();
 
 /** Calls `onStarted` when the session's agent was started from this window, whichever button was used. */
 export function useAgentStarts(sessionId: string, onStarted: () => void): void {
-  const tell = useEffectEvent((started: string) => started === sessionId && onStarted());
-  useEffect(() => starts.add((started) => tell(started)), []);
+  const report = useEffectEvent((started: string) => started === sessionId && onStarted());
+  useEffect(() => starts.add((started) => report(started)), []);
 }
 
 /** Starts the session's agent. `conversation` is the conversation to resume, and defaults to the last one. */

@@ -10,18 +10,18 @@ const SIGNS = ["keydown", "pointerdown", "wheel"] as const;
 export function useWorkSigns(sessionId: string, isCounting: boolean): void {
   useEffect(() => {
     if (!isCounting) return;
-    let toldAt = Number.NEGATIVE_INFINITY;
-    const tell = () => {
-      if (performance.now() - toldAt < EVERY_MS) return;
-      toldAt = performance.now();
+    let reportedAt = Number.NEGATIVE_INFINITY;
+    const report = () => {
+      if (performance.now() - reportedAt < EVERY_MS) return;
+      reportedAt = performance.now();
       server.focus.noteUser.mutate({ sessionId }, byItself).catch(() => {
         // Don't try again, because the next event after a minute is reported too, and such a short gap still counts as
         // work.
       });
     };
-    for (const sign of SIGNS) window.addEventListener(sign, tell, { capture: true, passive: true });
+    for (const sign of SIGNS) window.addEventListener(sign, report, { capture: true, passive: true });
     return () => {
-      for (const sign of SIGNS) window.removeEventListener(sign, tell, { capture: true });
+      for (const sign of SIGNS) window.removeEventListener(sign, report, { capture: true });
     };
   }, [sessionId, isCounting]);
 }

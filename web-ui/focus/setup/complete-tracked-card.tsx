@@ -52,7 +52,7 @@ async function completeTrackedCard(sessionId: string): Promise<CompletedCard | n
     const answer = await whileShowing(willOfferLog, () =>
       server.focus.completeTrackedCard.mutate({ sessionId }),
     );
-    if (!cardContext || !tellUnmerged(answer, cardContext)) showToast("Card completed", "success");
+    if (!cardContext || !explainUnmerged(answer, cardContext)) showToast("Card completed", "success");
     if (cardContext) {
       void reportStartedCards({ slug: cardContext.projectSlug, taskId: cardContext.cardId });
     }
@@ -66,7 +66,7 @@ async function completeTrackedCard(sessionId: string): Promise<CompletedCard | n
   }
 }
 
-function tellUnmerged(work: UnmergedWork, { projectSlug, cardId }: FocusCardLink): boolean {
+function explainUnmerged(work: UnmergedWork, { projectSlug, cardId }: FocusCardLink): boolean {
   const { about } = aboutCard(projectSlug, cardId);
   const complete = () => completeCard(projectSlug, cardId, { gate: async () => false });
   return reportUnmergedMove(work, cardId, about, complete);

@@ -108,13 +108,13 @@ function CustomServers({ session: { id, mcpServers } }: { session: FocusSession 
 function NewServer({ session: { id, mcpServers } }: { session: FocusSession }) {
   const [transport, setTransport] = useState<FocusMcpServer["transport"]>("stdio");
   const isHttp = transport === "http";
-  const places = {
+  const textKeys = {
     name: `focus ${id} mcp name`,
     stdio: `focus ${id} mcp command${SECRET}`,
     http: `focus ${id} mcp url${SECRET}`,
   };
-  const name = useUnsentText(places.name);
-  const target = useUnsentText(places[transport]);
+  const name = useUnsentText(textKeys.name);
+  const target = useUnsentText(textKeys[transport]);
   const server = customMcpServer({ name, transport, target }, mcpServers);
   const add = async () => {
     if (!server) return;
@@ -123,9 +123,9 @@ function NewServer({ session: { id, mcpServers } }: { session: FocusSession }) {
     } catch (error) {
       return showToast(errorSentence(error), "error");
     }
-    forgetSentText(places.name, name);
-    keepUnsentText(places.stdio, "");
-    keepUnsentText(places.http, "");
+    forgetSentText(textKeys.name, name);
+    keepUnsentText(textKeys.stdio, "");
+    keepUnsentText(textKeys.http, "");
   };
   return (
     <div className="flex flex-wrap items-center gap-2">
@@ -133,7 +133,7 @@ function NewServer({ session: { id, mcpServers } }: { session: FocusSession }) {
         value={name}
         placeholder="name"
         aria-label="Name of the new server"
-        onChange={(event) => keepUnsentText(places.name, event.target.value)}
+        onChange={(event) => keepUnsentText(textKeys.name, event.target.value)}
         className="w-28! flex-1"
       />
       <span className="w-24">
@@ -151,7 +151,7 @@ function NewServer({ session: { id, mcpServers } }: { session: FocusSession }) {
         placeholder={isHttp ? "http://host:port/mcp" : "command and args (space separated)"}
         aria-label={isHttp ? "Address" : "Command"}
         spellCheck={false}
-        onChange={(event) => keepUnsentText(places[transport], event.target.value)}
+        onChange={(event) => keepUnsentText(textKeys[transport], event.target.value)}
         className="basis-full font-mono"
       />
       <Button type="button" disabled={!server} onClick={() => void add()}>

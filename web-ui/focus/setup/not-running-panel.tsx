@@ -1,8 +1,8 @@
 import { Badge } from "../../kit/badge.js";
 import { Button } from "../../kit/button.js";
 import { setupBadges } from "./not-running.js";
+import { OpeningTexts } from "./opening-texts.js";
 import { StartButtons, type StartButtonsProps } from "./start-buttons.js";
-import { ToldFirst } from "./told-first.js";
 
 interface NotRunningPanelProps extends StartButtonsProps {
   /** What Claude printed if it ended during its last start. Null otherwise. */
@@ -44,7 +44,7 @@ export function NotRunningPanel(props: NotRunningPanelProps) {
             </Badge>
           ))}
         </div>
-        {isClaude && <ToldFirst session={session} />}
+        {isClaude && <OpeningTexts session={session} />}
         {/* Sticky, because the texts above can be taller than the panel, and the buttons would be out of sight. */}
         <div className="sticky -bottom-6 flex w-full flex-wrap justify-center gap-2 bg-surface-1 py-2">
           <StartButtons session={session} canResume={canResume} spawning={spawning} onSpawn={onSpawn} />

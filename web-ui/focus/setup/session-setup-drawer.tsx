@@ -7,9 +7,9 @@ import { Notice } from "../../shell/cards/notice.js";
 import { isEditableTarget } from "../../shell/shortcuts.js";
 import { leaveTypedTexts } from "../session/setup-changes.js";
 import { startAction } from "./not-running.js";
+import { OpeningTexts } from "./opening-texts.js";
 import { SessionSetupForm, type SetupTab } from "./session-setup-form.js";
 import { StartButtons, type StartButtonsProps } from "./start-buttons.js";
-import { ToldFirst } from "./told-first.js";
 import { savedTextOf } from "./typed-texts.js";
 
 interface SessionSetupDrawerProps extends StartButtonsProps {
@@ -81,7 +81,7 @@ export function SessionSetupDrawer({ running, onClose, ...start }: SessionSetupD
       {/* Repeat the start buttons here, because the drawer may cover the panel that also has them. */}
       {!running && startAction(session, canResume) !== "hidden" && (
         <footer className="flex shrink-0 flex-wrap items-center justify-end gap-2 border-t border-hairline px-4 py-2.5">
-          {session.runtime === "claude" && <ToldFirst session={session} />}
+          {session.runtime === "claude" && <OpeningTexts session={session} />}
           <StartButtons {...start} onChooseFolder={goToFolder} />
         </footer>
       )}

@@ -101,13 +101,13 @@ interface OnProject {
 }
 
 function NewCard({ sessionId, projectId }: OnProject) {
-  const place = `focus ${sessionId} card title`;
-  const title = useUnsentText(place);
+  const textKey = `focus ${sessionId} card title`;
+  const title = useUnsentText(textKey);
   const ownerName = useMyCloudName();
   const link = useAction(rpc.focus.linkCard, {
     onDone: (session, sent) => {
       keepSession(session);
-      if (unsentText(place).trim() === sent.newCardTitle) keepUnsentText(place, "");
+      if (unsentText(textKey).trim() === sent.newCardTitle) keepUnsentText(textKey, "");
       showToast("Tracking card created", "success");
     },
   });
@@ -119,7 +119,7 @@ function NewCard({ sessionId, projectId }: OnProject) {
         value={title}
         placeholder="New card title"
         aria-label="New card title"
-        onChange={(event) => keepUnsentText(place, event.target.value)}
+        onChange={(event) => keepUnsentText(textKey, event.target.value)}
       />
       <Button type="button" disabled={link.isBusy || !newCardTitle} onClick={create}>
         {link.isBusy ? "Creating…" : "Create tracking card"}

@@ -44,7 +44,7 @@ function OpenTour({ sessions, sessionId, onCreate, ...rest }: Omit<FocusTourProp
   const step = stepOf(state);
   const { phase, index, isSpawning } = state;
   const anchor = step?.anchor;
-  const place = useTourPosition(anchor, card);
+  const position = useTourPosition(anchor, card);
   const active = sessions.find((session) => session.id === sessionId) ?? null;
 
   const onClose = () => {
@@ -90,7 +90,7 @@ function OpenTour({ sessions, sessionId, onCreate, ...rest }: Omit<FocusTourProp
   // If a step asks for a text, move the focus to its field, which appears a moment later than the step. If the focus
   // stayed on "Next", typing a space would skip the step.
   const isAsking = step?.gate === "named" || step?.gate === "folder";
-  const isAskedFieldThere = isAsking && place.spotlight !== null;
+  const isAskedFieldThere = isAsking && position.spotlight !== null;
   // Don't take the focus from a field or a dialog, because the tour may continue while the user is typing.
   // biome-ignore lint/correctness/useExhaustiveDependencies: at each step.
   useLayoutEffect(() => {
@@ -113,14 +113,14 @@ function OpenTour({ sessions, sessionId, onCreate, ...rest }: Omit<FocusTourProp
   const isLast = index === steps.length - 1;
   return createPortal(
     <>
-      <Dim spotlight={place.spotlight} />
+      <Dim spotlight={position.spotlight} />
       <div
         ref={card}
         role="dialog"
         tabIndex={-1}
         aria-labelledby={`${id}-title`}
         aria-describedby={`${id}-body`}
-        style={place.card}
+        style={position.card}
         className="fixed z-tour flex w-[min(20rem,100vw-1rem)] flex-col gap-2 rounded-card border border-hairline-strong bg-elev p-4 text-body text-ink shadow-float"
       >
         <header className="flex items-center justify-between gap-2 text-label text-muted">

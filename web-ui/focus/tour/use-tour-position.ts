@@ -19,7 +19,7 @@ export function useTourPosition(
   anchor: string | undefined,
   card: RefObject<HTMLElement | null>,
 ): TourPosition {
-  const [place, setPlace] = useState<TourPosition>({ card: { top: 0, left: 0 }, spotlight: null });
+  const [position, setPosition] = useState<TourPosition>({ card: { top: 0, left: 0 }, spotlight: null });
   useLayoutEffect(() => {
     let isFound = false;
     let frame = 0;
@@ -36,13 +36,13 @@ export function useTourPosition(
       const size = { width: card.current?.offsetWidth ?? 0, height: card.current?.offsetHeight ?? 0 };
       const next = placeAll(box, view, size);
       const text = JSON.stringify(next);
-      if (text !== last) setPlace(next);
+      if (text !== last) setPosition(next);
       last = text;
     };
     follow();
     return () => cancelAnimationFrame(frame);
   }, [anchor, card]);
-  return place;
+  return position;
 }
 
 function placeAll(box: Box | null, view: Size, card: Size): TourPosition {

@@ -228,17 +228,17 @@ function useFolderRefresh(sessionId: string): void {
       review.list,
       bookmarkLines,
     ];
-    const readAnew = new GatheredCalls(() =>
+    const readAgain = new GatheredCalls(() =>
       Promise.all(reads.map((read) => read.invalidate({ sessionId }))),
     );
     const end = onLiveEvent(sessionId, ({ kind }) => {
-      if (kind === "hello" || kind === "resync" || kind === "git" || kind === "fs") readAnew.call();
+      if (kind === "hello" || kind === "resync" || kind === "git" || kind === "fs") readAgain.call();
       // Also reload the turns after "hello", because the session may have another folder with other turns by then.
       if (kind === "turns" || kind === "hello") void pageCache.focus.turns.list.invalidate({ sessionId });
     });
     return () => {
       end();
-      readAnew.stop();
+      readAgain.stop();
     };
   }, [sessionId]);
 }

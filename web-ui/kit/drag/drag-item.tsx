@@ -39,10 +39,10 @@ export function DragItem({ id, label, disabled, grip = "anywhere", ...rest }: Dr
   const root = useRef<HTMLDivElement>(null);
   const isFixed = disabled || isDisabled;
   const isDragged = useDragState(({ dragged }) => dragged?.id === id && dragged.kind === list.kind);
-  const mark = useDragState(({ dragged, markedPlace }) => {
-    if (markedPlace?.list !== list.id || dragged?.kind !== list.kind) return null;
-    if (markedPlace.before === id) return "before";
-    return markedPlace.before === null && markedPlace.after === id ? "after" : null;
+  const mark = useDragState(({ dragged, markedPosition }) => {
+    if (markedPosition?.list !== list.id || dragged?.kind !== list.kind) return null;
+    if (markedPosition.before === id) return "before";
+    return markedPosition.before === null && markedPosition.after === id ? "after" : null;
   });
 
   useLayoutEffect(() => {

@@ -25,7 +25,7 @@ export function DragList(props: DragListProps) {
   const { id, kind, label, axis = "vertical", placesOthers = true, ...rest } = props;
   const { store } = useContext(AreaContext);
   const root = useRef<HTMLDivElement>(null);
-  const isOver = useDragState(({ dragged, place }) => dragged?.kind === kind && place?.list === id);
+  const isOver = useDragState(({ dragged, position }) => dragged?.kind === kind && position?.list === id);
   const list = useMemo(() => ({ id, kind, axis }), [id, kind, axis]);
   useLayoutEffect(() => {
     const element = root.current;

@@ -71,8 +71,8 @@ describe("nextPosition", () => {
   const walk = (lists: ShownList[], dragged: string, ...arrows: ArrowKey[]) => {
     const start = lists.flatMap((list) => currentPosition(list, dragged) ?? [])[0];
     if (!start) throw new Error("It is in no list.");
-    const step = (place: DropPosition, arrow: ArrowKey) =>
-      nextPosition(lists, "vertical", place, dragged, arrow) ?? place;
+    const step = (position: DropPosition, arrow: ArrowKey) =>
+      nextPosition(lists, "vertical", position, dragged, arrow) ?? position;
     const { list, before } = arrows.reduce(step, start);
     return `${list}:${before}`;
   };
@@ -84,8 +84,8 @@ describe("nextPosition", () => {
     ["into an empty column", ["ArrowRight", "ArrowRight", "ArrowRight"], "done:null"],
     ["there and back", ["ArrowRight", "ArrowUp", "ArrowLeft"], "todo:a"],
     ["nowhere beyond the first column", ["ArrowLeft"], "todo:c"],
-  ])("moves %s", (_, arrows, place) => {
-    expect(walk(board, "b", ...arrows)).toBe(place);
+  ])("moves %s", (_, arrows, position) => {
+    expect(walk(board, "b", ...arrows)).toBe(position);
   });
 
   it("goes through the lists of a tree in the order on the screen", () => {
@@ -112,8 +112,8 @@ it("handles a horizontal list that wraps into several rows", () => {
   const icons = { id: "icons", box: { left: 0, right: 20, top: 0, bottom: 22 }, items };
   const at = (x: number, y: number) => positionAt(icons, "horizontal", { x, y }, "other").before;
   expect([at(2, 5), at(18, 5), at(2, 15), at(12, 15), at(18, 15)]).toEqual(["a", "c", "c", "d", null]);
-  const right = (place: DropPosition | null) =>
-    place && nextPosition([icons], "horizontal", place, "a", "ArrowRight");
+  const right = (position: DropPosition | null) =>
+    position && nextPosition([icons], "horizontal", position, "a", "ArrowRight");
   const steps = [currentPosition(icons, "a")].flatMap((own) => [right(own), right(right(own))]);
   expect(steps).toMatchObject([{ before: "c" }, { before: "d" }]);
 });

@@ -88,13 +88,13 @@ export function nextPosition(
   arrow: ArrowKey,
 ): DropPosition | null {
   const gaps = lists.flatMap((list) => gapsIn(list, axis, dragged));
-  const here = gaps.find((gap) => isSamePosition(gap.place, current));
-  if (!here) return gaps[0]?.place ?? null;
+  const here = gaps.find((gap) => isSamePosition(gap.position, current));
+  if (!here) return gaps[0]?.position ?? null;
   const step = arrow === "ArrowDown" || arrow === "ArrowRight" ? 1 : -1;
   const isAlong = (axis === "vertical") === (arrow === "ArrowUp" || arrow === "ArrowDown");
   if (isAlong) {
     const row = gaps.filter((gap) => distance(gap.across, here.across) < 0).sort((a, b) => a.at - b.at);
-    return row[row.indexOf(here) + step]?.place ?? null;
+    return row[row.indexOf(here) + step]?.position ?? null;
   }
   const beside = gaps.filter(
     (gap) =>
@@ -104,7 +104,7 @@ export function nextPosition(
   const [next] = beside
     .filter((gap) => distance(gap.across, here.across) === nearest)
     .sort((a, b) => Math.abs(a.at - here.at) - Math.abs(b.at - here.at));
-  return next?.place ?? null;
+  return next?.position ?? null;
 }
 
 interface Span {
@@ -117,7 +117,7 @@ interface Span {
  * in the other direction.
  */
 interface Gap {
-  place: DropPosition;
+  position: DropPosition;
   at: number;
   across: Span;
 }
@@ -134,7 +134,7 @@ function gapsIn(list: ShownList, axis: Axis, dragged: string): Gap[] {
     return last ? spanOf(last.box, axis).end : middle(spanOf(list.box, axis));
   };
   return Array.from({ length: others.length + 1 }, (_, index) => ({
-    place: positionAmong(list.id, others, index),
+    position: positionAmong(list.id, others, index),
     at: positionOf(index),
     across,
   }));

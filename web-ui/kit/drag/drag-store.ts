@@ -46,9 +46,9 @@ export interface DragState {
   dragged: ItemEntry | null;
   isByKeys: boolean;
   /** Where the item would be dropped now. Null if it isn't over a list that accepts it. */
-  place: DropPosition | null;
+  position: DropPosition | null;
   /** The position to highlight. Null if dropping the item now would change nothing. */
-  markedPlace: DropPosition | null;
+  markedPosition: DropPosition | null;
   /** The latest announcement for screen readers. */
   message: string;
 }
@@ -56,7 +56,7 @@ export interface DragState {
 /** The attribute by which a list finds its items in the page's order. */
 export const ITEM_MARK = "data-drag-item";
 
-const AT_REST = { dragged: null, isByKeys: false, place: null, markedPlace: null };
+const AT_REST = { dragged: null, isByKeys: false, position: null, markedPosition: null };
 
 /** Handles the drags between the lists of one area, by pointer or keyboard, one at a time. */
 export class DragStore {
@@ -79,13 +79,13 @@ export class DragStore {
 
   lift(item: ItemEntry, isByKeys: boolean): void {
     this.droppedByKeys = null;
-    const place = this.placeOf(item);
+    const position = this.placeOf(item);
     const keys = " Arrow keys move it, Space drops it, Escape puts it back.";
     this.change({
       ...AT_REST,
       dragged: item,
       isByKeys,
-      place,
+      position,
       message: `${item.label} lifted.${isByKeys ? keys : ""}`,
     });
   }
@@ -103,12 +103,12 @@ export class DragStore {
   }
 
   step(arrow: ArrowKey): void {
-    const { dragged, place } = this.state;
-    if (!dragged || !place) return;
+    const { dragged, position } = this.state;
+    if (!dragged || !position) return;
     const lists = [...this.lists.values()].filter((list) => this.takes(list, dragged)).sort(inPageOrder);
     const shown = lists.map((list) => this.show(list, dragged));
     const axis = lists[0]?.axis ?? "vertical";
-    const next = nextPosition(shown, axis, place, dragged.id, arrow);
+    const next = nextPosition(shown, axis, position, dragged.id, arrow);
     if (!next) return;
     this.moveTo(next, `${dragged.label}: ${this.describe(next)}.`);
     const near =
@@ -117,18 +117,18 @@ export class DragStore {
   }
 
   drop(): void {
-    const { dragged, place, isByKeys } = this.state;
+    const { dragged, position, isByKeys } = this.state;
     if (!dragged) return;
     // A poll may have moved or removed the item in the meantime.
     const current = this.find(dragged);
-    if (!place || !current || isSamePosition(place, this.placeOf(current))) {
+    if (!position || !current || isSamePosition(position, this.placeOf(current))) {
       this.putBack();
       return;
     }
     if (isByKeys) this.droppedByKeys = current;
     const { id, kind, list, label } = current;
-    this.change({ ...AT_REST, message: `${label} dropped: ${this.describe(place)}.` });
-    this.rules.onDrop({ id, kind, from: list, ...place });
+    this.change({ ...AT_REST, message: `${label} dropped: ${this.describe(position)}.` });
+    this.rules.onDrop({ id, kind, from: list, ...position });
   }
 
   putBack(): void {
@@ -141,12 +141,12 @@ export class DragStore {
     this.listeners.tell();
   }
 
-  private moveTo(place: DropPosition | null, message = ""): void {
+  private moveTo(position: DropPosition | null, message = ""): void {
     const { dragged } = this.state;
-    const isUnchanged = place === this.state.place || isSamePosition(place, this.state.place);
+    const isUnchanged = position === this.state.position || isSamePosition(position, this.state.position);
     if (!dragged || isUnchanged) return;
-    const isOwn = isSamePosition(place, this.placeOf(this.find(dragged) ?? dragged));
-    this.change({ place, markedPlace: isOwn ? null : place, message });
+    const isOwn = isSamePosition(position, this.placeOf(this.find(dragged) ?? dragged));
+    this.change({ position, markedPosition: isOwn ? null : position, message });
   }
 
   private placeOf(item: ItemEntry): DropPosition | null {
@@ -180,8 +180,8 @@ export class DragStore {
   }
 
   private show(list: ListEntry, dragged: ItemEntry): ShownList {
-    const hasPlaces = list.placesOthers || list.id === dragged.list;
-    const elements = hasPlaces ? [...list.element.querySelectorAll<HTMLElement>(`[${ITEM_MARK}]`)] : [];
+    const hasPositions = list.placesOthers || list.id === dragged.list;
+    const elements = hasPositions ? [...list.element.querySelectorAll<HTMLElement>(`[${ITEM_MARK}]`)] : [];
     return {
       id: list.id,
       box: list.element.getBoundingClientRect(),

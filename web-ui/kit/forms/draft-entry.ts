@@ -42,7 +42,7 @@ export class DraftEntry<Fields extends object> {
   /** Resolves when the running save has ended, and never rejects. Null if none is running. */
   saving: Promise<unknown> | null = null;
   /** The section that showed the form last. */
-  place: DraftSection | null = null;
+  section: DraftSection | null = null;
   /**
    * Whether this has edits of an earlier page that the form hasn't rendered yet. If it can't render them, they are
    * discarded.
@@ -100,8 +100,8 @@ export class DraftEntry<Fields extends object> {
   }
 
   /** Registers a form that shows this draft. Returns the function that unregisters it. */
-  show(place: DraftSection | null): () => void {
-    this.place = place;
+  show(section: DraftSection | null): () => void {
+    this.section = section;
     this.formsShown += 1;
     return () => {
       this.formsShown -= 1;

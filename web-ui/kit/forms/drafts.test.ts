@@ -85,9 +85,9 @@ describe("leaving a dialog with drafts", () => {
 it("names the section with unsaved changes, and opens it if the user stays and can't see it", async () => {
   const scope = new DraftScope();
   const { entry } = open();
-  const place = { name: "Cards", open: vi.fn() };
+  const section = { name: "Cards", open: vi.fn() };
   scope.add(entry);
-  const hide = entry.show(place);
+  const hide = entry.show(section);
   entry.change({ name: "typed" });
   const stay = async () => {
     const leaving = scope.confirmLeave();
@@ -96,10 +96,10 @@ it("names the section with unsaved changes, and opens it if the user stays and c
     await leaving;
   };
   await stay();
-  expect(place.open).not.toHaveBeenCalled();
+  expect(section.open).not.toHaveBeenCalled();
   hide();
   await stay();
-  expect(place.open).toHaveBeenCalledOnce();
+  expect(section.open).toHaveBeenCalledOnce();
 });
 
 describe("DraftEntry", () => {

@@ -75,9 +75,9 @@ export function dropUnfitDrafts(): boolean {
   return [...kinds].filter((kind) => kind.dropUnfit()).length > 0;
 }
 
-/** Asks the user before unsaved changes are lost. `places` are the names of the sections that contain them. */
-export function confirmDiscard(places: readonly string[] = []): Promise<boolean> {
-  const where = places.length > 0 ? `in ${places.map((name) => `"${name}"`).join(" and ")}` : "here";
+/** Asks the user before unsaved changes are lost. `sections` are the names of the sections that contain them. */
+export function confirmDiscard(sections: readonly string[] = []): Promise<boolean> {
+  const where = sections.length > 0 ? `in ${sections.map((name) => `"${name}"`).join(" and ")}` : "here";
   return confirmDialog(`What you changed ${where} is not saved yet. Leaving discards it.`, {
     title: "Unsaved changes",
     confirmLabel: "Discard and leave",
@@ -96,7 +96,7 @@ export async function confirmAndDiscard(draft: { isChanged: boolean; discard(): 
 interface AnyEntry {
   isUnsaved: boolean;
   isShown: boolean;
-  place: DraftSection | null;
+  section: DraftSection | null;
   saving: Promise<unknown> | null;
   discard(): void;
 }
@@ -134,10 +134,10 @@ export class DraftScope {
 
   private async askToDiscard(): Promise<boolean> {
     const unsaved = [...this.entries].filter((entry) => entry.isUnsaved);
-    const places = new Set(unsaved.flatMap(({ place }) => place?.name ?? []));
-    const mayLeave = unsaved.length === 0 || (await confirmDiscard([...places]));
+    const sections = new Set(unsaved.flatMap(({ section }) => section?.name ?? []));
+    const mayLeave = unsaved.length === 0 || (await confirmDiscard([...sections]));
     if (mayLeave) for (const entry of this.entries) entry.discard();
-    else if (!unsaved.some(({ isShown }) => isShown)) unsaved[0]?.place?.open();
+    else if (!unsaved.some(({ isShown }) => isShown)) unsaved[0]?.section?.open();
     return mayLeave;
   }
 }

@@ -76,7 +76,7 @@ export function useDraft<Fields extends object>(
   { isUsed = always }: { isUsed?: (value: Partial<Fields>) => boolean } = {},
 ): Draft<Fields> {
   const scope = useContext(DraftContext);
-  const place = useContext(DraftSectionContext);
+  const section = useContext(DraftSectionContext);
   const entry = kind.entryOf(object);
   entry.isDrawing = true;
   const read = () => entry.edits;
@@ -86,7 +86,7 @@ export function useDraft<Fields extends object>(
     entry.isUsed = isUsed;
     entry.follow(stored);
   });
-  useLayoutEffect(() => entry.show(place), [entry, place]);
+  useLayoutEffect(() => entry.show(section), [entry, section]);
   const isClash = (name: keyof Fields) =>
     refused.some((field) => field === name) &&
     !isSame(stored[name], began[name]) &&

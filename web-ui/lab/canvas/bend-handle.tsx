@@ -27,7 +27,7 @@ const NUDGES = new Map<string, Bend>([
 /** The handle that bends a connection, with the pointer or the arrow keys. */
 export function BendHandle({ bending, edgeId, source, target, bend }: BendHandleProps) {
   const { screenToFlowPosition } = useReactFlow();
-  const place = bendPoint(source, target, bend);
+  const handlePoint = bendPoint(source, target, bend);
 
   const onPointerMove = (event: PointerEvent) => {
     if (!event.currentTarget.hasPointerCapture(event.pointerId)) return;
@@ -51,7 +51,7 @@ export function BendHandle({ bending, edgeId, source, target, bend }: BendHandle
       aria-label={bend ? "Move this line's bend point" : "Bend this line"}
       title={bend ? "Drag to move the bend — arrow keys nudge" : "Drag to bend this line"}
       className="lab-bend-handle nodrag nopan"
-      style={{ left: place.x, top: place.y }}
+      style={{ left: handlePoint.x, top: handlePoint.y }}
       onPointerDown={(event) => {
         event.stopPropagation();
         event.currentTarget.setPointerCapture(event.pointerId);

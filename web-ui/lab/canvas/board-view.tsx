@@ -31,12 +31,12 @@ export function BoardView(props: BoardViewProps) {
 
   const hasOnInit = onInit !== undefined;
   const isDrawn = useEffectEvent(() => view.current !== null && isBoardDrawn(view.current, elements));
-  const tellDrawn = useEffectEvent(() => onInit?.());
+  const reportDrawn = useEffectEvent(() => onInit?.());
   useEffect(() => {
     if (!hasOnInit) return;
     const start = performance.now();
     let frame = requestAnimationFrame(function check() {
-      if (isDrawn() || performance.now() - start >= MAX_WAIT_MS) tellDrawn();
+      if (isDrawn() || performance.now() - start >= MAX_WAIT_MS) reportDrawn();
       else frame = requestAnimationFrame(check);
     });
     return () => cancelAnimationFrame(frame);

@@ -101,9 +101,9 @@ export function BoardEditor({ lab, blueprint, boardKey, onOpenBoard, ref }: Boar
     else root.current?.focus();
   };
   const addInTheMiddle = (item: PaletteType) => {
-    const place = canvas.current?.centre();
+    const point = canvas.current?.centre();
     maker.current = document.activeElement;
-    if (place) setNewNodeId(editor.add(item, place));
+    if (point) setNewNodeId(editor.add(item, point));
   };
   return (
     // biome-ignore lint/a11y/useSemanticElements: it holds no form.
@@ -130,10 +130,10 @@ export function BoardEditor({ lab, blueprint, boardKey, onOpenBoard, ref }: Boar
             }}
             onChange={(next, began) => editor.edit((now) => joinBoards(began, next, now))}
             onOpenNode={onOpenBoard}
-            onDropType={(type, place, customTypeId) => {
+            onDropType={(type, point, customTypeId) => {
               const customType = blueprint.customTypes.find(({ id }) => id === customTypeId);
               maker.current = null;
-              setNewNodeId(editor.add(customType ? { type: "custom", customType } : { type }, place));
+              setNewNodeId(editor.add(customType ? { type: "custom", customType } : { type }, point));
             }}
           />
           {board.nodes.length === 0 && (

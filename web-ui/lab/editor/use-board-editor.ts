@@ -100,8 +100,8 @@ export function useBoardEditor(
     undo: () => void undo(),
     redo: () => void redo(),
     /** Returns the id of the new node. Null if the board is full. */
-    add: (item: PaletteType, place: { x: number; y: number }): string | null => {
-      const node = newNode(item, place);
+    add: (item: PaletteType, point: { x: number; y: number }): string | null => {
+      const node = newNode(item, point);
       if (!edit((now) => ({ ...now, nodes: [...now.nodes, node] }))) return null;
       select({ nodes: [node.id], edges: [] });
       return node.id;

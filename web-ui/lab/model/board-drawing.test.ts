@@ -141,11 +141,11 @@ describe("a board on the canvas", () => {
 });
 
 it("puts a new node in the middle, or next to the nodes that are there", () => {
-  const placesOf = (nodes: ReturnType<typeof nodeOf>[]) =>
+  const positionsOf = (nodes: ReturnType<typeof nodeOf>[]) =>
     toCanvasElements({ nodes, edges: [] }, {}, []).nodes;
   const nodes: ReturnType<typeof nodeOf>[] = [];
   for (const id of ["a", "b", "c", "d"]) {
-    nodes.push(nodeOf(id, findFreePosition({ x: 100, y: 100 }, placesOf(nodes))));
+    nodes.push(nodeOf(id, findFreePosition({ x: 100, y: 100 }, positionsOf(nodes))));
   }
   expect(nodes.map(({ x, y }) => [x, y])).toEqual([
     [4, 68],
@@ -154,7 +154,7 @@ it("puts a new node in the middle, or next to the nodes that are there", () => {
     [228, 164],
   ]);
   // A node that is as large as the view.
-  const [large] = placesOf([nodeOf("large", { x: -300, y: -300 })]);
+  const [large] = positionsOf([nodeOf("large", { x: -300, y: -300 })]);
   const measured = { width: 800, height: 600 };
   expect(findFreePosition({ x: 100, y: 100 }, large ? [{ ...large, measured }] : [])).toEqual({
     x: 4,

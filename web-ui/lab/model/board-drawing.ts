@@ -49,8 +49,8 @@ export class BoardDrawing extends KeptState<DrawnBoard> {
     const followed = followBoard(drawn, owner.stored, owner.isHeld);
     // Only take over a selection that the owner has changed, because an unchanged one may be older than the canvas's
     // own.
-    const isChosenAnew = owner.selected !== this.owner.selected;
-    const next = isChosenAnew ? withSelection(followed, owner.selected) : followed;
+    const isNewlyChosen = owner.selected !== this.owner.selected;
+    const next = isNewlyChosen ? withSelection(followed, owner.selected) : followed;
     this.owner = owner;
     if (!next.isInHand) this.began = owner.board;
     if (next !== drawn) this.change(next);

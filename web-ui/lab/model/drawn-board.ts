@@ -109,22 +109,22 @@ const GAP = 32;
 /** Returns a free position for a new node, as near to a point as possible. */
 export function findFreePosition({ x, y }: Point, nodes: readonly CanvasNode[]): Point {
   const { width, height } = USUAL_SIZE;
-  const isFree = (place: Point) =>
+  const isFree = (point: Point) =>
     nodes.every(({ position, measured }) => {
       const other = { ...USUAL_SIZE, ...measured };
       return (
-        place.x >= position.x + other.width ||
-        place.x + width <= position.x ||
-        place.y >= position.y + other.height ||
-        place.y + height <= position.y
+        point.x >= position.x + other.width ||
+        point.x + width <= position.x ||
+        point.y >= position.y + other.height ||
+        point.y + height <= position.y
       );
     });
   for (let ring = 0; ; ring++) {
-    const places = ringAround(ring).map(([column, row]) => ({
+    const points = ringAround(ring).map(([column, row]) => ({
       x: x - width / 2 + column * (width + GAP),
       y: y - height / 2 + row * (height + GAP),
     }));
-    const free = places.find(isFree);
+    const free = points.find(isFree);
     if (free) return free;
   }
 }

@@ -9,7 +9,7 @@ import { BlueprintStore } from "../../../server/lab/store/blueprint-store.js";
 import { createProcedureKit } from "../../../server/lib/procedure-kit.js";
 import { FolderStore } from "../../../server/store/projects/folder-store.js";
 import { ProjectRegistry } from "../../../server/store/projects/project-registry.js";
-import { openPlace } from "../../../test/bench/index.js";
+import { openSandbox } from "../../../test/bench/index.js";
 import { subscribeToasts } from "../../kit/toast-store.js";
 import { OpenBlueprint } from "./open-blueprint.js";
 
@@ -38,7 +38,7 @@ type Way = "open" | "lost" | "down";
 
 /** Runs the server's real procedures with one Lab, behind a connection that a test can interrupt. */
 export async function serveLab() {
-  const { home } = openPlace({ apply: true });
+  const { home } = openSandbox({ apply: true });
   const store = new BlueprintStore();
   const context = contextOf(store);
   const api = kit.createCaller(blueprintRouter)(context);
@@ -79,8 +79,8 @@ export async function serveLab() {
 }
 
 /** Creates a board from the ids of its nodes and their x positions: `boardAt({ a: 16 })`. */
-export function boardAt(places: Record<string, number>): BlueprintBoard {
-  return { nodes: Object.entries(places).map(([id, x]) => nodeOf(id, { x })), edges: [] };
+export function boardAt(positions: Record<string, number>): BlueprintBoard {
+  return { nodes: Object.entries(positions).map(([id, x]) => nodeOf(id, { x })), edges: [] };
 }
 
 export function positionsOn(board: BlueprintBoard | undefined): Record<string, number> {

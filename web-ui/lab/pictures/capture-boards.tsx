@@ -43,15 +43,15 @@ export async function captureBoards(options: CaptureOptions): Promise<Map<string
 }
 
 async function captureBoard(blueprint: Boards, boardKey: string, format: PictureFormat): Promise<Blob> {
-  const place = document.createElement("div");
-  place.inert = true;
-  place.ariaHidden = "true";
-  place.style.cssText =
+  const container = document.createElement("div");
+  container.inert = true;
+  container.ariaHidden = "true";
+  container.style.cssText =
     "position: fixed; top: 0; left: 0; z-index: -1; opacity: 0; pointer-events: none; " +
     // Clip the board, because the browser then lays it out without painting it.
     "width: 0; height: 0; overflow: clip";
-  document.body.append(place);
-  const root = createRoot(place);
+  document.body.append(container);
+  const root = createRoot(container);
   try {
     await new Promise<void>((done) => {
       const view = <BoardView {...PICTURE_SIZE} blueprint={blueprint} boardKey={boardKey} onInit={done} />;
@@ -61,12 +61,12 @@ async function captureBoard(blueprint: Boards, boardKey: string, format: Picture
     // Wait until the view has zoomed out to show the whole board.
     await nextFrame();
     await nextFrame();
-    const canvas = place.querySelector<HTMLElement>(".react-flow");
+    const canvas = container.querySelector<HTMLElement>(".react-flow");
     if (!canvas) throw new Error("Canvas element not found");
     return await drawPicture(canvas, format);
   } finally {
     root.unmount();
-    place.remove();
+    container.remove();
   }
 }
 

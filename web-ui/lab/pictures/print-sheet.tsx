@@ -16,13 +16,13 @@ const MAX_WAIT_MS = 10_000;
 /** Opens the browser's print dialog once all pictures have loaded. Visible only on paper. */
 export function PrintSheet({ boards, pictures, onPrinted }: PrintSheetProps) {
   const sheet = useRef<HTMLDivElement>(null);
-  const tellPrinted = useEffectEvent(onPrinted);
+  const reportPrinted = useEffectEvent(onPrinted);
   const nodes = useMemo(() => allNodesById(boards), [boards]);
   const [urls] = useState(
     () => new Map([...pictures].map(([key, blob]) => [key, URL.createObjectURL(blob)])),
   );
   useEffect(() => {
-    const afterPrint = () => tellPrinted();
+    const afterPrint = () => reportPrinted();
     window.addEventListener("afterprint", afterPrint);
     let isLeft = false;
     const images = [...(sheet.current?.querySelectorAll("img") ?? [])];

@@ -88,8 +88,8 @@ describe("joinVerdict", () => {
       "badName",
       '"../up" is no name',
     ],
-  ])("refuses a location that is %s", (_, project, files, place, reason, words) => {
-    const { local = { registered: false }, target = null } = place;
+  ])("refuses a location that is %s", (_, project, files, location, reason, words) => {
+    const { local = { registered: false }, target = null } = location;
     const message = expect.stringContaining(words);
     expect(joinVerdict({ project, files, local, target })).toEqual({ ok: false, reason, message });
   });

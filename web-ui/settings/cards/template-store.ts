@@ -36,16 +36,16 @@ export const teamTemplates: TemplateStore = {
 };
 
 export function useTemplateChanges(store: TemplateStore) {
-  const tell = (done: string, failed: string) => ({
+  const report = (done: string, failed: string) => ({
     onSuccess: () => {
       showToast(`${store.name} ${done}`, "success");
       return store.refresh();
     },
     onError: (error: unknown) => showToast(`${failed}: ${errorSentence(error)}`, "error"),
   });
-  const creation = useMutation({ mutationFn: store.create, ...tell("saved", "Save failed") });
-  const update = useMutation({ mutationFn: store.update, ...tell("updated", "Update failed") });
-  const removal = useMutation({ mutationFn: store.remove, ...tell("deleted", "Delete failed") });
+  const creation = useMutation({ mutationFn: store.create, ...report("saved", "Save failed") });
+  const update = useMutation({ mutationFn: store.update, ...report("updated", "Update failed") });
+  const removal = useMutation({ mutationFn: store.remove, ...report("deleted", "Delete failed") });
   return {
     isSaving: creation.isPending || update.isPending,
     deletingId: removal.isPending ? removal.variables.id : null,

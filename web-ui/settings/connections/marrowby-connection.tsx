@@ -48,7 +48,7 @@ function Connected({ baseUrl, source }: RpcOutputs["marrowby"]["status"]) {
   });
   const isBusy = verify.isBusy || disconnect.isBusy;
   const trouble = useKeyTrouble("marrowby");
-  const place = `${trouble ? "Set up for" : "Connected to"} ${baseUrl}`;
+  const connectionText = `${trouble ? "Set up for" : "Connected to"} ${baseUrl}`;
   return (
     <Tracker
       title="Marrowby"
@@ -72,8 +72,8 @@ function Connected({ baseUrl, source }: RpcOutputs["marrowby"]["status"]) {
       {trouble && <TrackerStatus tracker="marrowby" />}
       <p className="text-muted wrap-anywhere">
         {source === "quellan"
-          ? `${place} through your Quellan sign-in. Marrowby issued the token for this machine, and it is stored here only.`
-          : `${place}. Your token is stored on this machine only.`}
+          ? `${connectionText} through your Quellan sign-in. Marrowby issued the token for this machine, and it is stored here only.`
+          : `${connectionText}. Your token is stored on this machine only.`}
       </p>
     </Tracker>
   );

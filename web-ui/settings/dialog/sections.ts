@@ -1,4 +1,4 @@
-import { settingsPlaces } from "../../../common/settings-places.js";
+import { settingsPaths } from "../../../common/settings-paths.js";
 
 /** A part of a tab. Its key says which pane in `panes.ts` is shown. */
 export interface SettingsBody {
@@ -64,17 +64,17 @@ export type BodyKey =
 export const settingsSections: readonly SettingsSectionRecord[] = [
   {
     key: "you",
-    label: settingsPlaces.you.label,
+    label: settingsPaths.you.label,
     hint: "Your name, how the app looks and behaves on this machine, and what you have switched on for yourself.",
     tabs: [
       {
         key: "identity",
-        label: settingsPlaces.you.tabs.identity,
+        label: settingsPaths.you.tabs.identity,
         bodies: [{ key: "profile", title: "Identity", hint: "Your name and photo, from Quellan." }],
       },
       {
         key: "appearance",
-        label: settingsPlaces.you.tabs.appearance,
+        label: settingsPaths.you.tabs.appearance,
         bodies: [
           {
             key: "theme",
@@ -85,7 +85,7 @@ export const settingsSections: readonly SettingsSectionRecord[] = [
       },
       {
         key: "machine",
-        label: settingsPlaces.you.tabs.machine,
+        label: settingsPaths.you.tabs.machine,
         bodies: [
           { key: "machine" },
           {
@@ -97,12 +97,12 @@ export const settingsSections: readonly SettingsSectionRecord[] = [
       },
       {
         key: "editor",
-        label: settingsPlaces.you.tabs.editor,
+        label: settingsPaths.you.tabs.editor,
         bodies: [{ key: "editor", title: "Editor", hint: "How the Focus code editor behaves for you." }],
       },
       {
         key: "features",
-        label: settingsPlaces.you.tabs.features,
+        label: settingsPaths.you.tabs.features,
         bodies: [
           {
             key: "myFeatures",
@@ -115,33 +115,33 @@ export const settingsSections: readonly SettingsSectionRecord[] = [
   },
   {
     key: "myUsage",
-    label: settingsPlaces.myUsage.label,
+    label: settingsPaths.myUsage.label,
     hint: "What your own sessions have used. Only you see this page; your organization's admins see everyone's in the analytics view.",
-    tabs: [{ key: "myUsage", label: settingsPlaces.myUsage.tabs.myUsage, bodies: [{ key: "myUsage" }] }],
+    tabs: [{ key: "myUsage", label: settingsPaths.myUsage.tabs.myUsage, bodies: [{ key: "myUsage" }] }],
   },
   {
     key: "work",
-    label: settingsPlaces.work.label,
+    label: settingsPaths.work.label,
     hint: "What a new card starts as, and the prompts you start from.",
     tabs: [
       {
         key: "cardDefaults",
-        label: settingsPlaces.work.tabs.cardDefaults,
+        label: settingsPaths.work.tabs.cardDefaults,
         bodies: [{ key: "cardDefaults" }],
       },
-      { key: "templates", label: settingsPlaces.work.tabs.templates, bodies: [{ key: "templates" }] },
+      { key: "templates", label: settingsPaths.work.tabs.templates, bodies: [{ key: "templates" }] },
     ],
   },
   {
     key: "connections",
-    label: settingsPlaces.connections.label,
+    label: settingsPaths.connections.label,
     hint: "The services that Plenara uses, with their addresses and keys.",
     tabs: [
-      { key: "voxbury", label: settingsPlaces.connections.tabs.voxbury, bodies: [{ key: "voxbury" }] },
-      { key: "models", label: settingsPlaces.connections.tabs.models, bodies: [{ key: "models" }] },
+      { key: "voxbury", label: settingsPaths.connections.tabs.voxbury, bodies: [{ key: "voxbury" }] },
+      { key: "models", label: settingsPaths.connections.tabs.models, bodies: [{ key: "models" }] },
       {
         key: "integrations",
-        label: settingsPlaces.connections.tabs.integrations,
+        label: settingsPaths.connections.tabs.integrations,
         bodies: [
           { key: "integrations" },
           { key: "timeTracking", title: "Time tracking", hint: "Where logged time is written." },
@@ -149,14 +149,14 @@ export const settingsSections: readonly SettingsSectionRecord[] = [
       },
       {
         key: "cloudflare",
-        label: settingsPlaces.connections.tabs.cloudflare,
+        label: settingsPaths.connections.tabs.cloudflare,
         bodies: [{ key: "cloudflare" }, { key: "clientReview" }],
       },
-      { key: "studio", label: settingsPlaces.connections.tabs.studio, bodies: [{ key: "studio" }] },
-      { key: "email", label: settingsPlaces.connections.tabs.email, bodies: [{ key: "mailgun" }] },
+      { key: "studio", label: settingsPaths.connections.tabs.studio, bodies: [{ key: "studio" }] },
+      { key: "email", label: settingsPaths.connections.tabs.email, bodies: [{ key: "mailgun" }] },
       {
         key: "sites",
-        label: settingsPlaces.connections.tabs.sites,
+        label: settingsPaths.connections.tabs.sites,
         bodies: [
           {
             key: "rirorazServer",
@@ -174,24 +174,24 @@ export const settingsSections: readonly SettingsSectionRecord[] = [
   },
   {
     key: "brain",
-    label: settingsPlaces.brain.label,
+    label: settingsPaths.brain.label,
     hint: "Which client brain each project belongs to, how client brains are filled, and what is in the brain.",
     tabs: [
       {
         key: "brainProjects",
-        label: settingsPlaces.brain.tabs.brainProjects,
+        label: settingsPaths.brain.tabs.brainProjects,
         bodies: [{ key: "brainProjects" }],
       },
       {
         key: "clientBrains",
-        label: settingsPlaces.brain.tabs.clientBrains,
+        label: settingsPaths.brain.tabs.clientBrains,
         needsClientBrains: true,
         sticky: true,
         bodies: [{ key: "clientBrains" }],
       },
       {
         key: "brainLog",
-        label: settingsPlaces.brain.tabs.brainLog,
+        label: settingsPaths.brain.tabs.brainLog,
         needsAdmin: true,
         sticky: true,
         bodies: [{ key: "brainLog" }],
@@ -200,14 +200,14 @@ export const settingsSections: readonly SettingsSectionRecord[] = [
   },
   {
     key: "brand",
-    label: settingsPlaces.brand.label,
+    label: settingsPaths.brand.label,
     hint: "Your own identity, your clients', and where finished design work is published.",
     tabs: [
-      { key: "orgBrand", label: settingsPlaces.brand.tabs.orgBrand, bodies: [{ key: "orgBrand" }] },
-      { key: "brands", label: settingsPlaces.brand.tabs.brands, bodies: [{ key: "brands" }] },
+      { key: "orgBrand", label: settingsPaths.brand.tabs.orgBrand, bodies: [{ key: "orgBrand" }] },
+      { key: "brands", label: settingsPaths.brand.tabs.brands, bodies: [{ key: "brands" }] },
       {
         key: "showcase",
-        label: settingsPlaces.brand.tabs.showcase,
+        label: settingsPaths.brand.tabs.showcase,
         bodies: [
           {
             key: "showcase",
@@ -221,12 +221,12 @@ export const settingsSections: readonly SettingsSectionRecord[] = [
   },
   {
     key: "knowledge",
-    label: settingsPlaces.knowledge.label,
+    label: settingsPaths.knowledge.label,
     hint: "What a session can read while it works. Shared with the whole team.",
     tabs: [
       {
         key: "docs",
-        label: settingsPlaces.knowledge.tabs.docs,
+        label: settingsPaths.knowledge.tabs.docs,
         bodies: [
           {
             key: "docs",
@@ -239,12 +239,12 @@ export const settingsSections: readonly SettingsSectionRecord[] = [
   },
   {
     key: "about",
-    label: settingsPlaces.about.label,
+    label: settingsPaths.about.label,
     hint: "Which version you are on, what changed in it, and whether the CLI behind it is current.",
     tabs: [
       {
         key: "version",
-        label: settingsPlaces.about.tabs.version,
+        label: settingsPaths.about.tabs.version,
         bodies: [
           { key: "about" },
           {
@@ -256,7 +256,7 @@ export const settingsSections: readonly SettingsSectionRecord[] = [
       },
       {
         key: "changelog",
-        label: settingsPlaces.about.tabs.changelog,
+        label: settingsPaths.about.tabs.changelog,
         bodies: [
           { key: "changelog", title: "Changelog", hint: "Every release up to the one you are running." },
         ],

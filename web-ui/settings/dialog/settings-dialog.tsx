@@ -9,7 +9,7 @@ import { useReadFailure } from "../../kit/read-failure.js";
 import { cloudRead, rpc } from "../../kit/rpc.js";
 import { optionsOf, Select } from "../../kit/select.js";
 import { Tabs } from "../../kit/tabs.js";
-import { onSettingsPlace } from "../../kit/text-with-places.js";
+import { onSettingsPath } from "../../kit/text-with-settings-paths.js";
 import { settingsPanes } from "./panes.js";
 import type { BodyKey, SettingsSectionRecord } from "./sections.js";
 import { TabBodies } from "./tab-bodies.js";
@@ -58,11 +58,11 @@ function OpenDialog({ section, innerTab, onSection, onClose }: OpenDialogProps) 
 
   const tabs = visibleTabs(section, hasPane, useSettingsRights(section.key));
   const tab = tabs.find(({ key }) => key === pickedTabs[section.key]) ?? tabs[0];
-  const place = `${section.key} ${tab?.key}`;
+  const shownTab = `${section.key} ${tab?.key}`;
   useLayoutEffect(() => {
     // Each tab starts at its top.
-    if (place) content.current?.parentElement?.scrollTo({ top: 0 });
-  }, [place]);
+    if (shownTab) content.current?.parentElement?.scrollTo({ top: 0 });
+  }, [shownTab]);
 
   /**
    * Changes when the user returns to an unsaved edit. The tab is then created again, and opens what was being edited.
@@ -70,7 +70,7 @@ function OpenDialog({ section, innerTab, onSection, onClose }: OpenDialogProps) 
   const [visit, setVisit] = useState(0);
   const tabKey = tab?.key;
   const tabName = tabs.length > 1 && tab ? `${section.label} → ${tab.label}` : section.label;
-  const draftPlace = useMemo(
+  const draftSection = useMemo(
     () => ({
       name: tabName,
       open() {
@@ -94,7 +94,7 @@ function OpenDialog({ section, innerTab, onSection, onClose }: OpenDialogProps) 
   );
   useEffect(
     () =>
-      onSettingsPlace(({ section: key, tab: inner }) => {
+      onSettingsPath(({ section: key, tab: inner }) => {
         openSection(key);
         if (inner !== undefined) setPickedTabs((picked) => ({ ...picked, [key]: inner }));
       }),
@@ -131,10 +131,10 @@ function OpenDialog({ section, innerTab, onSection, onClose }: OpenDialogProps) 
             {tab && (
               // The padding prevents the scroll container from cutting off focus rings.
               <div
-                key={`${place} ${visit}`}
+                key={`${shownTab} ${visit}`}
                 className={classNames("-mx-1 px-1 pt-5 pb-2", !tab.sticky && "overflow-x-auto")}
               >
-                <DraftSectionContext value={draftPlace}>
+                <DraftSectionContext value={draftSection}>
                   <TabBodies tab={tab} close={close} />
                 </DraftSectionContext>
               </div>

@@ -1,5 +1,5 @@
 import { cloudRead, type RpcOutputs, rpc } from "../../kit/rpc.js";
-import { TextWithPlaces } from "../../kit/text-with-places.js";
+import { TextWithSettingsPaths } from "../../kit/text-with-settings-paths.js";
 import { useSwitch } from "../../shell/features/use-switch.js";
 import { ReadState } from "../../shell/read-state.js";
 import { ChipFamilyToggles } from "./chip-family-toggles.js";
@@ -28,10 +28,10 @@ function Features({ features }: { features: readonly Feature[] }) {
   if (features.length === 0) {
     return (
       <p className="note-width rounded-card border border-hairline px-4 py-3 text-muted">
-        <TextWithPlaces>
+        <TextWithSettingsPaths>
           No features to configure. If that is unexpected, check Settings → Connections → Voxbury. Every
           surface stays visible either way.
-        </TextWithPlaces>
+        </TextWithSettingsPaths>
       </p>
     );
   }

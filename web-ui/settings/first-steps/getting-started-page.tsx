@@ -4,7 +4,7 @@ import { Failure } from "../../kit/failure.js";
 import { useSavedChoice } from "../../kit/forms/saved-choice.js";
 import { Icon } from "../../kit/icon.js";
 import { rpc } from "../../kit/rpc.js";
-import { openSettingsPlace } from "../../kit/text-with-places.js";
+import { openSettingsPath } from "../../kit/text-with-settings-paths.js";
 import { useIsShown } from "../../kit/use-is-shown.js";
 import { keychainReadError } from "../../shell/machine-texts.js";
 import { ReadState } from "../../shell/read-state.js";
@@ -62,7 +62,7 @@ function Checklist({ steps, isKeychainClosed }: ChecklistProps) {
         {`${doneCount} of ${steps.length} set up. Finish these to get the most out of Plenara.`}
       </p>
       <ul className="mt-3 divide-y divide-hairline rounded-card border border-hairline">
-        {steps.map(({ key, label, place, isDone }) => (
+        {steps.map(({ key, label, path, isDone }) => (
           <li key={key} className="flex min-h-12 flex-wrap items-center gap-x-3 gap-y-1.5 px-4 py-2">
             <span
               aria-hidden="true"
@@ -84,7 +84,7 @@ function Checklist({ steps, isKeychainClosed }: ChecklistProps) {
                 size="sm"
                 className="ml-auto"
                 aria-label={`Configure: ${label}`}
-                onClick={() => openSettingsPlace(place)}
+                onClick={() => openSettingsPath(path)}
               >
                 Configure
               </Button>

@@ -1,11 +1,11 @@
-import type { SettingsPlace } from "../../../common/settings-places.js";
+import type { SettingsPath } from "../../../common/settings-paths.js";
 import type { ConfigView } from "../dialog/panes.js";
 
 export interface FirstStep {
   key: string;
   label: string;
   /** The settings tab in which the user completes this step. */
-  place: SettingsPlace;
+  path: SettingsPath;
   isDone: boolean;
 }
 
@@ -17,20 +17,20 @@ export function firstSteps(config: ConfigView, projectCount: number): FirstStep[
     {
       key: "cloud",
       label: "Connect Voxbury sync",
-      place: { section: "connections", tab: "voxbury" },
+      path: { section: "connections", tab: "voxbury" },
       isDone: cloud?.enabled === true && isFilled(cloud.workersUrl) && mintedTokens.brain,
     },
     {
       key: "teamwork",
       label: "Connect Teamwork",
-      place: { section: "connections", tab: "integrations" },
+      path: { section: "connections", tab: "integrations" },
       isDone: isFilled(teamworkSiteUrl) && isFilled(teamworkApiKey),
     },
-    { key: "projects", label: "Add a project", place: { section: "projects" }, isDone: projectCount > 0 },
+    { key: "projects", label: "Add a project", path: { section: "projects" }, isDone: projectCount > 0 },
     {
       key: "claudeCli",
       label: "Set the Claude base directory",
-      place: { section: "you", tab: "machine" },
+      path: { section: "you", tab: "machine" },
       isDone: isFilled(claudeBaseDir),
     },
   ];

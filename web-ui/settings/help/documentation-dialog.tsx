@@ -15,19 +15,19 @@ interface DocumentationDialogProps {
 
 /** Shows the manual in a dialog that fills the whole window. */
 export function DocumentationDialog({ initialRef, onClose }: DocumentationDialogProps) {
-  const [place, setPlace] = useState(() => locationOfRef(initialRef));
+  const [location, setLocation] = useState(() => locationOfRef(initialRef));
   /** Whether the table of contents is open. In wide windows it is always visible. */
   const [isListOpen, setListOpen] = useState(false);
   const content = useRef<HTMLElement>(null);
-  const doc = docPages.find(({ page }) => page === place.page);
+  const doc = docPages.find(({ page }) => page === location.page);
   useLayoutEffect(() => {
-    const heading = place.section && document.getElementById(`help-${place.section}`);
+    const heading = location.section && document.getElementById(`help-${location.section}`);
     if (heading && content.current?.contains(heading)) heading.scrollIntoView({ block: "start" });
     else content.current?.scrollTo({ top: 0 });
-  }, [place]);
+  }, [location]);
   const open = (next: DocLocation) => {
     setListOpen(false);
-    if (docPages.some(({ page }) => page === next.page)) setPlace(next);
+    if (docPages.some(({ page }) => page === next.page)) setLocation(next);
   };
   return (
     <Modal open label="Documentation" onClose={onClose} className="h-full max-h-full! max-w-full!">
@@ -50,7 +50,7 @@ export function DocumentationDialog({ initialRef, onClose }: DocumentationDialog
           </IconButton>
         </header>
         <div className="relative flex min-h-0 flex-1">
-          <Contents place={place} isOpen={isListOpen} onOpen={open} />
+          <Contents location={location} isOpen={isListOpen} onOpen={open} />
           {/* biome-ignore lint/a11y/useKeyWithClickEvents: its links take Enter. */}
           <article
             ref={content}
@@ -81,18 +81,18 @@ export function DocumentationDialog({ initialRef, onClose }: DocumentationDialog
 }
 
 interface ContentsProps {
-  place: DocLocation;
+  location: DocLocation;
   isOpen: boolean;
-  onOpen: (place: DocLocation) => void;
+  onOpen: (location: DocLocation) => void;
 }
 
-function Contents({ place, isOpen, onOpen }: ContentsProps) {
+function Contents({ location, isOpen, onOpen }: ContentsProps) {
   const list = useRef<HTMLElement>(null);
   useLayoutEffect(() => {
-    if (!place) return;
+    if (!location) return;
     const current = [...(list.current?.querySelectorAll("[aria-current]") ?? [])].at(-1);
     current?.scrollIntoView({ block: "nearest" });
-  }, [place]);
+  }, [location]);
   const entry = (isCurrent: boolean) =>
     classNames(
       "focus-inset block w-full rounded-control px-2.5 py-1 text-left transition-colors hover:bg-surface-2",
@@ -114,9 +114,9 @@ function Contents({ place, isOpen, onOpen }: ContentsProps) {
             <div key={page} className="mb-1">
               <button
                 type="button"
-                aria-current={page === place.page ? "page" : undefined}
+                aria-current={page === location.page ? "page" : undefined}
                 onClick={() => onOpen({ page, section: "" })}
-                className={classNames(entry(page === place.page), "font-medium")}
+                className={classNames(entry(page === location.page), "font-medium")}
               >
                 {title}
               </button>
@@ -124,9 +124,9 @@ function Contents({ place, isOpen, onOpen }: ContentsProps) {
                 <button
                   key={id}
                   type="button"
-                  aria-current={page === place.page && id === place.section ? "location" : undefined}
+                  aria-current={page === location.page && id === location.section ? "location" : undefined}
                   onClick={() => onOpen({ page, section: id })}
-                  className={classNames(entry(page === place.page && id === place.section), "pl-5!")}
+                  className={classNames(entry(page === location.page && id === location.section), "pl-5!")}
                 >
                   {heading}
                 </button>

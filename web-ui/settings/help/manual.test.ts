@@ -67,8 +67,11 @@ describe("the manual", () => {
     const links = texts.flatMap((text) => [...text.matchAll(/\]\(([^)]+)\)/g)].map(([, href = ""]) => href));
     expect(links.length).toBeGreaterThan(5);
     const dead = links.filter((href) => {
-      const place = parseDocLink(href);
-      return !place || !resolveHelpRef(place.section ? `${place.page}#${place.section}` : place.page);
+      const location = parseDocLink(href);
+      return (
+        !location ||
+        !resolveHelpRef(location.section ? `${location.page}#${location.section}` : location.page)
+      );
     });
     expect(dead).toEqual([]);
   });
@@ -102,8 +105,8 @@ it.each([
   ["home", { page: "home", section: "" }],
   ["nowhere", { page: "start-a-project", section: "" }],
   [undefined, { page: "start-a-project", section: "" }],
-])("opens the right place for the reference %s", (ref, place) => {
-  expect(locationOfRef(ref)).toEqual(place);
+])("opens the right place for the reference %s", (ref, location) => {
+  expect(locationOfRef(ref)).toEqual(location);
 });
 
 /** Returns all texts that the code may show. If a text contains values, returns the pieces around them. */

@@ -2,7 +2,7 @@ import { Badge } from "../../kit/badge.js";
 import { counted } from "../../kit/counted.js";
 import { Spinner } from "../../kit/loading.js";
 import { rpc } from "../../kit/rpc.js";
-import { TextWithPlaces } from "../../kit/text-with-places.js";
+import { TextWithSettingsPaths } from "../../kit/text-with-settings-paths.js";
 import { dayTimeText } from "../../shell/dates.js";
 import { ReadState } from "../../shell/read-state.js";
 import { type Library, librariesOf, libraryAge } from "./libraries.js";
@@ -22,11 +22,11 @@ export default function DocsCorpusView() {
         if (!enabled) {
           return (
             <p className="text-muted">
-              <TextWithPlaces>
+              <TextWithSettingsPaths>
                 {
                   "Cloud sync isn't configured, so there's no corpus to show. Enable it in Settings → Connections → Voxbury."
                 }
-              </TextWithPlaces>
+              </TextWithSettingsPaths>
             </p>
           );
         }

@@ -6,7 +6,7 @@ import { Failure } from "../../kit/failure.js";
 import { Field } from "../../kit/field.js";
 import { useSavedChoice } from "../../kit/forms/saved-choice.js";
 import { type RpcOutputs, rpc, server } from "../../kit/rpc.js";
-import { TextWithPlaces } from "../../kit/text-with-places.js";
+import { TextWithSettingsPaths } from "../../kit/text-with-settings-paths.js";
 import { MarrowbyProjectPicker } from "../../shell/marrowby-project-picker.js";
 import { type MarrowbyProject, marrowbyProjectLabel } from "../../shell/marrowby-projects.js";
 import { ReadState } from "../../shell/read-state.js";
@@ -28,10 +28,10 @@ export function MarrowbyLinkTab({ slug }: { slug: string }) {
         if (!data.connected) {
           return (
             <p className="text-muted">
-              <TextWithPlaces>
+              <TextWithSettingsPaths>
                 Marrowby is not connected on this computer. Connect it in Settings → Connections →
                 Integrations, then come back here to link this project.
-              </TextWithPlaces>
+              </TextWithSettingsPaths>
             </p>
           );
         }

@@ -33,7 +33,7 @@ export function ProjectSettingsDialog({ slug, initialTab = "Sync", onClose }: Pr
     ...(hasTeamwork ? ["Teamwork" as const] : []),
     "Marrowby",
   ];
-  const place = useMemo(() => ({ name: tab, open: () => setTab(tab) }), [tab]);
+  const section = useMemo(() => ({ name: tab, open: () => setTab(tab) }), [tab]);
   const close = async () => {
     if (await drafts.confirmLeave()) onClose();
   };
@@ -46,7 +46,7 @@ export function ProjectSettingsDialog({ slug, initialTab = "Sync", onClose }: Pr
         onClose={() => void close()}
       >
         <Tabs tabs={tabs.map((key) => ({ key, label: key }))} active={tab} onChange={setTab} />
-        <DraftSectionContext value={place}>
+        <DraftSectionContext value={section}>
           <KeptRemoval value={removal}>
             <div className="mt-5 flex flex-col gap-7">
               {tab === "Marrowby" ? (

@@ -158,10 +158,10 @@ function ProjectCard({ project, isNew, isExpanded, onToggle, refusal, onRemove }
 
 /** Loads a project's settings only when they are visible, because all projects can be open at once. */
 function SeenPanel({ project }: ProjectGroupProps) {
-  const place = useRef<HTMLDivElement>(null);
-  const { isSeen, isInView } = useSeen(place);
+  const container = useRef<HTMLDivElement>(null);
+  const { isSeen, isInView } = useSeen(container);
   return (
-    <div ref={place} className="min-h-80">
+    <div ref={container} className="min-h-80">
       <InView value={isInView}>{isSeen && <ProjectSettingsPanel project={project} />}</InView>
     </div>
   );

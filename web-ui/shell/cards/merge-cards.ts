@@ -79,8 +79,8 @@ function withMove<Card extends PlacedCard>(
 function findInsertPosition(cards: readonly PlacedCard[], { columnId, createdAt }: PlacedCard): number {
   const isBehind = (other: PlacedCard) =>
     other.columnId === DONE_COLUMN || (columnId !== DONE_COLUMN && other.createdAt > createdAt);
-  const place = cards.findIndex(isBehind);
-  return place < 0 ? cards.length : place;
+  const position = cards.findIndex(isBehind);
+  return position < 0 ? cards.length : position;
 }
 
 /** Sorts a column like the server: first the cards in `cardIds`, then those that were added to the column since. */
@@ -88,8 +88,8 @@ function withOrder<Card extends PlacedCard>(
   cards: readonly Card[],
   { columnId, cardIds }: { columnId: string; cardIds: readonly string[] },
 ): readonly Card[] {
-  const places = new Map(cardIds.map((id, place) => [id, place]));
-  const placeOf = ({ id }: Card) => places.get(id) ?? cardIds.length;
+  const positions = new Map(cardIds.map((id, position) => [id, position]));
+  const placeOf = ({ id }: Card) => positions.get(id) ?? cardIds.length;
   const ordered = cards.filter((card) => card.columnId === columnId).sort((a, b) => placeOf(a) - placeOf(b));
   let next = 0;
   return cards.map((card) => (card.columnId === columnId ? (ordered[next++] ?? card) : card));

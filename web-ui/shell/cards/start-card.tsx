@@ -93,12 +93,15 @@ export async function withTakeOver<Result>(
     try {
       return await call();
     } catch (error) {
-      const begun = refusalCause(error, "BEGUN_ELSEWHERE");
-      if (begun) {
+      const startedElsewhere = refusalCause(error, "BEGUN_ELSEWHERE");
+      if (startedElsewhere) {
         const title = "Begun on another machine";
         if (!(await confirmDialog(errorSentence(error), { title, confirmLabel: "Start here as well" })))
           return null;
-        await server.session.allowSecondAgent.mutate({ taskId: cardId, owner: String(begun.owner) });
+        await server.session.allowSecondAgent.mutate({
+          taskId: cardId,
+          owner: String(startedElsewhere.owner),
+        });
         continue;
       }
       const cause = refusalCause(error, "PRIMARY_MISMATCH");
@@ -110,7 +113,7 @@ export async function withTakeOver<Result>(
           slug={slug}
           cardId={cardId}
           existingName={typeof existingName === "string" && existingName ? existingName : "Someone else"}
-          isBegunElsewhere={whose?.kind === "elsewhere"}
+          isStartedElsewhere={whose?.kind === "elsewhere"}
           onResolved={() => answer(true)}
           onClose={() => answer(false)}
         />

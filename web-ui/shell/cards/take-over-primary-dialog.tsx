@@ -12,7 +12,7 @@ export interface TakeOverPrimaryDialogProps {
   /** The name of the card's owner. */
   existingName: string;
   /** Whether a colleague's agent may be working on the card. */
-  isBegunElsewhere: boolean;
+  isStartedElsewhere: boolean;
   /** Called once the card belongs to the user. */
   onResolved: () => void;
   onClose: () => void;
@@ -20,7 +20,7 @@ export interface TakeOverPrimaryDialogProps {
 
 /** Asks the user whether they want to become the card's owner. */
 export function TakeOverPrimaryDialog(props: TakeOverPrimaryDialogProps) {
-  const { slug, cardId, existingName, isBegunElsewhere, onResolved, onClose } = props;
+  const { slug, cardId, existingName, isStartedElsewhere, onResolved, onClose } = props;
   const me = rpc.teamwork.getMe.useQuery(undefined, { staleTime: FRESH_MS }).data;
   const change = useAction(rpc.board.setPrimaryAssignee, {
     onDone: () => {
@@ -55,7 +55,7 @@ export function TakeOverPrimaryDialog(props: TakeOverPrimaryDialogProps) {
       }
     >
       <p className="text-muted">
-        {isBegunElsewhere && "This card was started on another computer. "}
+        {isStartedElsewhere && "This card was started on another computer. "}
         {`Taking over reassigns the primary to ${me?.name ?? "you"}. Time tracking from this point forward will attribute to the new primary.`}
       </p>
     </Modal>

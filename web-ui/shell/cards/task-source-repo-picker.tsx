@@ -3,7 +3,7 @@ import { Field } from "../../kit/field.js";
 import { longCall, rpc } from "../../kit/rpc.js";
 import { SearchableSelect } from "../../kit/searchable-select.js";
 import { Select } from "../../kit/select.js";
-import { TextWithPlaces } from "../../kit/text-with-places.js";
+import { TextWithSettingsPaths } from "../../kit/text-with-settings-paths.js";
 
 /** A longer list gets a search field. */
 const MAX_PLAIN_REPOS = 5;
@@ -32,7 +32,7 @@ export function TaskSourceRepoPicker(props: TaskSourceRepoPickerProps) {
   if (hint)
     return (
       <p className="text-muted wrap-anywhere">
-        <TextWithPlaces>{hint}</TextWithPlaces>
+        <TextWithSettingsPaths>{hint}</TextWithSettingsPaths>
       </p>
     );
 

@@ -67,8 +67,8 @@ function hasAddition(sent: string, stored: string): boolean {
  * Adds what others have appended to the stored text. Keeps the spaces at the end of the text, unlike the server,
  * because the user may be about to continue typing after them.
  */
-function withAddition(text: string, begunFrom: string, stored: string): string {
-  const merged = withAddedNotes(text, begunFrom, stored);
+function withAddition(text: string, original: string, stored: string): string {
+  const merged = withAddedNotes(text, original, stored);
   return merged === text ? text : text + merged.slice(text.trimEnd().length);
 }
 

@@ -42,15 +42,15 @@ export function handleCompletionOutcome(
     showToast(text, tone, { sticky: true, key, actions, ...aboutCard(slug, taskId) });
   };
   const { push, ...rest } = result.ok ? result : {};
-  const unsent = push && completionOutcome({ ok: true, push });
-  if (!unsent) {
+  const pushProblem = push && completionOutcome({ ok: true, push });
+  if (!pushProblem) {
     show(outcome, result.ok ? undefined : completionName(taskId));
     return true;
   }
   // The other results stay true even if the branch is pushed later, so they get a notice of their own.
   const lasting = completionOutcome({ ...rest, ok: true });
   if (lasting) show(lasting);
-  show(unsent, pushName(slug, push.branch));
+  show(pushProblem, pushName(slug, push.branch));
   return true;
 }
 

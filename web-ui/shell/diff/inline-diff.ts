@@ -61,7 +61,7 @@ export function showInline(options: InlineDiffOptions): InlineDiff {
       changes: editsBetween(view.state.doc.toString(), shownLines(text).join("\n")),
       effects: slot.reconfigure(contentOf(text, language)),
     });
-    keepPlace(view, change);
+    keepPosition(view, change);
   };
   return { view, show };
 }
@@ -71,7 +71,7 @@ export function showInline(options: InlineDiffOptions): InlineDiff {
  * visible part in place. If the whole editor is above that edge, most browsers do this themselves, and correcting it
  * twice would move the page.
  */
-function keepPlace(view: EditorView, change: Transaction): void {
+function keepPosition(view: EditorView, change: Transaction): void {
   const scroller = scrollerAround(view.dom);
   const edge = scroller ? scroller.getBoundingClientRect().top - view.documentTop : 0;
   const isOwn = edge < view.contentHeight || !CSS.supports("overflow-anchor", "auto");

@@ -54,8 +54,8 @@ export function lineKeys(a: readonly string[], b: readonly string[]): { a: strin
     for (const line of lines) {
       let key = keys.get(line);
       if (key === undefined) {
-        const place = FIRST_KEY + keys.size;
-        const code = place < FIRST_SURROGATE ? place : place + SURROGATES;
+        const offset = FIRST_KEY + keys.size;
+        const code = offset < FIRST_SURROGATE ? offset : offset + SURROGATES;
         if (code > LAST_KEY) return null;
         key = String.fromCharCode(code);
         keys.set(line, key);

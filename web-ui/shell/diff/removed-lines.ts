@@ -33,17 +33,17 @@ export class RemovedLines extends WidgetType {
 
   constructor(
     private readonly old: OldText,
-    private readonly place: TextRange,
+    private readonly range: TextRange,
     /** The parts that differ within the lines, in order. */
     private readonly words: readonly TextRange[],
   ) {
     super();
-    this.lines = old.text.slice(place.from, place.to).split("\n");
+    this.lines = old.text.slice(range.from, range.to).split("\n");
   }
 
   override eq(other: RemovedLines): boolean {
-    const [own, others] = [this, other].map(({ lines, words, place }) =>
-      JSON.stringify([lines, words.map(({ from, to }) => [from - place.from, to - from])]),
+    const [own, others] = [this, other].map(({ lines, words, range }) =>
+      JSON.stringify([lines, words.map(({ from, to }) => [from - range.from, to - from])]),
     );
     return own === others && other.old.language === this.old.language;
   }
@@ -55,7 +55,7 @@ export class RemovedLines extends WidgetType {
   toDOM(view: EditorView): HTMLElement {
     const block = document.createElement("div");
     block.className = "cm-removedLines";
-    let from = this.place.from;
+    let from = this.range.from;
     for (const text of this.lines) {
       block.append(this.drawLine(view, text, from));
       from += text.length + 1;

@@ -17,13 +17,13 @@ const ASK_AGAIN_MS = 5_000;
 type UnreadMail = RpcOutputs["gmail"]["fetchUnread"]["drafts"][number]["email"];
 
 interface AnsweredMailProps {
-  place: string;
+  mailKey: string;
   mail: Draft<MailFields>;
   wasOpenedWithThread: boolean;
 }
 
 /** Shows which mail the user is answering, and selects the projects whose knowledge the agent gets. */
-export function AnsweredMail({ place, mail, wasOpenedWithThread }: AnsweredMailProps) {
+export function AnsweredMail({ mailKey, mail, wasOpenedWithThread }: AnsweredMailProps) {
   const { thread, knowledge } = mail.value;
   const text = useMailText(thread);
   const answerTo = text.data?.answerTo || thread?.answerTo || "";
@@ -53,7 +53,7 @@ export function AnsweredMail({ place, mail, wasOpenedWithThread }: AnsweredMailP
         <UnreadThreads
           mails={inbox.data.drafts.map(({ email }) => email)}
           chosen={thread?.threadId}
-          onChoose={(email) => void chooseThread(place, email)}
+          onChoose={(email) => void chooseThread(mailKey, email)}
         />
       )}
       {thread && <MailText thread={thread} answerTo={answerTo} text={text} />}
@@ -79,10 +79,10 @@ export function AnsweredMail({ place, mail, wasOpenedWithThread }: AnsweredMailP
   );
 }
 
-async function chooseThread(place: string, email: UnreadMail): Promise<void> {
+async function chooseThread(mailKey: string, email: UnreadMail): Promise<void> {
   const { threadId, messageId, from, answerTo = from, subject, snippet } = email;
   const thread = { threadId, messageId, from, answerTo, subject, snippet };
-  const entry = mailDrafts.entryOf(place);
+  const entry = mailDrafts.entryOf(mailKey);
   entry.change({ thread, knowledge: [] });
   const tick = entry.awaitAnswer();
   const { slugs } = await pageCache.coworker.suggestKnowledgeProjects

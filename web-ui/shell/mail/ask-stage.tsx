@@ -19,7 +19,7 @@ import { splitRecipients } from "./recipients.js";
 import { RecipientsInput } from "./recipients-input.js";
 
 interface AskStageProps {
-  place: string;
+  mailKey: string;
   mail: Draft<MailFields>;
   mode: MailMode;
   error: string | null;
@@ -29,11 +29,11 @@ interface AskStageProps {
 }
 
 /** Asks what the agent should write, to whom and in which tone. */
-export function AskStage({ place, mail, mode, error, wasOpenedWithThread, onOpen }: AskStageProps) {
+export function AskStage({ mailKey, mail, mode, error, wasOpenedWithThread, onOpen }: AskStageProps) {
   const { recipients, instruction, tone, thread } = mail.value;
   const setInstruction = (text: string) => mail.change({ instruction: text });
-  const earlier = earlierRequest(place, thread);
-  const drafted = earlierDraft(place, thread);
+  const earlier = earlierRequest(mailKey, thread);
+  const drafted = earlierDraft(mailKey, thread);
   return (
     <div className="flex flex-col gap-4">
       <ErrorBanner text={error} />
@@ -50,7 +50,7 @@ export function AskStage({ place, mail, mode, error, wasOpenedWithThread, onOpen
           />
         </Field>
       ) : (
-        <AnsweredMail place={place} mail={mail} wasOpenedWithThread={wasOpenedWithThread} />
+        <AnsweredMail mailKey={mailKey} mail={mail} wasOpenedWithThread={wasOpenedWithThread} />
       )}
       <div className="flex flex-col gap-1.5">
         <Field label="What should the email say?">
@@ -68,7 +68,7 @@ export function AskStage({ place, mail, mode, error, wasOpenedWithThread, onOpen
             </LinkButton>
           )}
           <EnhancePromptButton
-            field={requestField(place)}
+            field={requestField(mailKey)}
             kind="email"
             value={instruction}
             onChange={setInstruction}

@@ -16,9 +16,9 @@ import { useKeptState } from "../kept-state.js";
 import { AskStage } from "./ask-stage.js";
 import { draftMail, saveDraftToGmail } from "./mail-actions.js";
 import {
-  begunMail,
   canDraft,
   changedRequest,
+  initialMail,
   type MailToBegin,
   mailDrafts,
   modeOf,
@@ -75,10 +75,10 @@ interface OpenWorkflowProps extends Pick<EmailWorkflowProps, "onClose" | "onSave
 }
 
 function OpenWorkflow({ begin, asPage, onOpen, onClose, onSaved }: OpenWorkflowProps) {
-  const [place] = useState(() => openMail(begin));
-  const begun = begunMail(begin);
-  const mail = useDraft(mailDrafts, place, begun);
-  const { isDrafting, isSaving, error, isAsking } = useKeptState(workOf(place), (now) => now);
+  const [mailKey] = useState(() => openMail(begin));
+  const initial = initialMail(begin);
+  const mail = useDraft(mailDrafts, mailKey, initial);
+  const { isDrafting, isSaving, error, isAsking } = useKeptState(workOf(mailKey), (now) => now);
   const config = rpc.config.get.useQuery().data;
   const hasGmail = config !== undefined && isIntegrationEnabled(config, "gmail");
   // Answering needs Gmail. Until the configuration is loaded, assume that Gmail is connected.
@@ -86,11 +86,11 @@ function OpenWorkflow({ begin, asPage, onOpen, onClose, onSaved }: OpenWorkflowP
   const fields = mail.value;
   const isShown = useIsShown();
   const save = async () => {
-    if (!(await saveDraftToGmail(place, fields))) return;
+    if (!(await saveDraftToGmail(mailKey, fields))) return;
     onSaved?.();
     if (isShown()) onClose();
   };
-  const write = () => void draftMail({ place, mode, fields, suggested: mail.began.instruction });
+  const write = () => void draftMail({ mailKey, mode, fields, suggested: mail.began.instruction });
   const { draft } = fields;
   const wasDrafting = useRef(false);
   if (isDrafting) wasDrafting.current = true;
@@ -108,7 +108,7 @@ function OpenWorkflow({ begin, asPage, onOpen, onClose, onSaved }: OpenWorkflowP
           type="button"
           variant="ghost"
           disabled={isSaving}
-          onClick={() => workOf(place).change({ isAsking: true, error: null })}
+          onClick={() => workOf(mailKey).change({ isAsking: true, error: null })}
         >
           Change request
         </Button>
@@ -142,7 +142,7 @@ function OpenWorkflow({ begin, asPage, onOpen, onClose, onSaved }: OpenWorkflowP
       </Frame>
     );
   }
-  const typed = changedRequest(fields, begun);
+  const typed = changedRequest(fields, initial);
   const request = { ...mail, isChanged: typed.length > 0, discard: () => mail.discard(typed) };
   const footer = (
     <>
@@ -155,7 +155,7 @@ function OpenWorkflow({ begin, asPage, onOpen, onClose, onSaved }: OpenWorkflowP
         <Button
           type="button"
           variant="ghost"
-          onClick={() => workOf(place).change({ isAsking: false, error: null })}
+          onClick={() => workOf(mailKey).change({ isAsking: false, error: null })}
         >
           Back to the draft
         </Button>
@@ -169,7 +169,7 @@ function OpenWorkflow({ begin, asPage, onOpen, onClose, onSaved }: OpenWorkflowP
   return (
     <Frame asPage={asPage} onClose={onClose} footer={footer}>
       <AskStage
-        place={place}
+        mailKey={mailKey}
         mail={mail}
         mode={mode}
         error={error}

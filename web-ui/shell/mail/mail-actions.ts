@@ -11,7 +11,7 @@ import { refusalCause } from "../refusal.js";
 import { canDraft, forgetMail, type MailFields, type MailMode, mailDrafts, workOf } from "./mail-workflow.js";
 
 interface MailToDraft {
-  place: string;
+  mailKey: string;
   mode: MailMode;
   /** The fields as the user sees them. */
   fields: MailFields;
@@ -23,13 +23,13 @@ interface MailToDraft {
  * Lets the agent write the mail. The draft is added to the mail that it was requested for, even if that is no longer
  * open.
  */
-export async function draftMail({ place, mode, fields, suggested }: MailToDraft): Promise<void> {
-  const work = workOf(place);
+export async function draftMail({ mailKey, mode, fields, suggested }: MailToDraft): Promise<void> {
+  const work = workOf(mailKey);
   if (work.get().isDrafting || !canDraft(fields, mode)) return;
   const { recipients, instruction, tone, thread, itemId } = fields;
   // A new mail uses no project's knowledge, because the user only sees the selected projects when answering.
   const knowledge = mode === "reply" ? fields.knowledge : [];
-  const entry = mailDrafts.entryOf(place);
+  const entry = mailDrafts.entryOf(mailKey);
   work.change({ isDrafting: true, error: null });
   const to = recipients.trim();
   let error: string | null = null;
@@ -65,10 +65,10 @@ const SAVED = "Draft saved to Gmail";
 
 /** Saves the draft to Gmail, with the user's changes. Returns true if that worked. */
 export async function saveDraftToGmail(
-  place: string,
+  mailKey: string,
   { itemId: id, draft }: Pick<MailFields, "itemId" | "draft">,
 ): Promise<boolean> {
-  const work = workOf(place);
+  const work = workOf(mailKey);
   if (!id || !draft || work.get().isSaving) return false;
   work.change({ isSaving: true });
   const lead = openWhenMade(SAVED);
@@ -82,8 +82,8 @@ export async function saveDraftToGmail(
       return false;
     }
     // If the user has continued typing in the meantime, keep their text.
-    const { draft: now = draft } = mailDrafts.entryOf(place).edits.typed;
-    if (now === draft) forgetMail(place);
+    const { draft: now = draft } = mailDrafts.entryOf(mailKey).edits.typed;
+    if (now === draft) forgetMail(mailKey);
     const draftId = item.links?.gmailDraftId;
     if (typeof draftId === "string") lead(() => void openExternalLink(gmailDraftUrl(draftId)));
     else showToast(SAVED, "success");

@@ -52,7 +52,8 @@ export interface MailToBegin {
 export type MailMode = "compose" | "reply";
 
 /**
- * What the user has typed for each mail, by its `place`. Each mail of a thread has a `place` of its own, so that the
+ * What the user has typed for each mail, by its `mailKey`. Each mail of a thread has a `mailKey` of its own, so that
+ * the
  * text for one mail doesn't show for the next.
  */
 export const mailDrafts = new DraftKind<MailFields>("mail", { startsSomething: true });
@@ -61,51 +62,51 @@ const NEW_MAIL = "new";
 const works = new Map<string, KeptState<MailWork>>();
 const IDLE: MailWork = { isDrafting: false, isSaving: false, error: null, isAsking: false };
 
-/** Returns the `place` of the mail that the user opens, where their unfinished texts are kept. */
+/** Returns the `mailKey` of the mail that the user opens, where their unfinished texts are kept. */
 export function openMail(begin: MailToBegin): string {
-  const place = placeOf(begin);
+  const mailKey = mailKeyOf(begin);
   const { item } = begin;
-  if (!works.has(place)) {
+  if (!works.has(mailKey)) {
     const error = item?.status === "failed" ? item.error || "This task failed." : null;
-    workOf(place).change({ error });
+    workOf(mailKey).change({ error });
   }
-  takeNewWords(place, begin);
-  return place;
+  takeNewWords(mailKey, begin);
+  return mailKey;
 }
 
-export function workOf(place: string): KeptState<MailWork> {
-  const work = works.get(place) ?? new KeptState(IDLE);
-  works.set(place, work);
+export function workOf(mailKey: string): KeptState<MailWork> {
+  const work = works.get(mailKey) ?? new KeptState(IDLE);
+  works.set(mailKey, work);
   return work;
 }
 
 /** Removes what the page has kept about a mail. Call this once its draft is in Gmail. */
-export function forgetMail(place: string): void {
-  mailDrafts.entryOf(place).discard();
-  works.delete(place);
-  forgetRewriting(requestField(place));
+export function forgetMail(mailKey: string): void {
+  mailDrafts.entryOf(mailKey).discard();
+  works.delete(mailKey);
+  forgetRewriting(requestField(mailKey));
 }
 
-export const requestField = (place: string) => `request of mail ${place}`;
+export const requestField = (mailKey: string) => `request of mail ${mailKey}`;
 
-function placeOf({ item, thread }: MailToBegin): string {
-  if (!item) return thread ? answerPlace(thread) : NEW_MAIL;
+function mailKeyOf({ item, thread }: MailToBegin): string {
+  if (!item) return thread ? answerKey(thread) : NEW_MAIL;
   const drafted = mailDrafts.findUnsaved(({ itemId }) => itemId === item.id);
   if (drafted) return drafted.object;
   for (let count = 1; ; count++) {
-    const place = `item ${item.id} ${count}`;
+    const mailKey = `item ${item.id} ${count}`;
     // Skip a place whose mail has been drafted again, because that mail now belongs to another item.
-    if (mailDrafts.entryOf(place).edits.typed.itemId === undefined) return place;
+    if (mailDrafts.entryOf(mailKey).edits.typed.itemId === undefined) return mailKey;
   }
 }
 
 const answersOf = (threadId: string) => `answer ${threadId} `;
-const answerPlace = ({ threadId, messageId }: Pick<AnsweredThread, "threadId" | "messageId">) =>
+const answerKey = ({ threadId, messageId }: Pick<AnsweredThread, "threadId" | "messageId">) =>
   answersOf(threadId) + messageId;
 
 /** Returns the request that the user typed for an earlier mail of the thread and never used. Null if there is none. */
-export function earlierRequest(place: string, thread: AnsweredThread | null): string | null {
-  const earlier = earlierAnswer(place, thread, ({ instruction }) => Boolean(instruction?.trim()));
+export function earlierRequest(mailKey: string, thread: AnsweredThread | null): string | null {
+  const earlier = earlierAnswer(mailKey, thread, ({ instruction }) => Boolean(instruction?.trim()));
   return earlier?.typed.instruction ?? null;
 }
 
@@ -113,8 +114,8 @@ export function earlierRequest(place: string, thread: AnsweredThread | null): st
  * Returns the drafted answer to an earlier mail of the thread, if it was never saved to Gmail. Opening it shows it as
  * the user left it.
  */
-export function earlierDraft(place: string, thread: AnsweredThread | null): MailToBegin | null {
-  const earlier = earlierAnswer(place, thread, ({ draft }) => Boolean(draft));
+export function earlierDraft(mailKey: string, thread: AnsweredThread | null): MailToBegin | null {
+  const earlier = earlierAnswer(mailKey, thread, ({ draft }) => Boolean(draft));
   if (!thread || !earlier) return null;
   const { threadId, subject } = thread;
   const messageId = earlier.object.slice(answersOf(threadId).length);
@@ -127,30 +128,30 @@ export function earlierDraft(place: string, thread: AnsweredThread | null): Mail
 }
 
 function earlierAnswer(
-  place: string,
+  mailKey: string,
   thread: AnsweredThread | null,
   fits: (typed: Partial<MailFields>) => boolean,
 ) {
   if (!thread) return null;
   const answers = answersOf(thread.threadId);
   return mailDrafts.findUnsaved(
-    (typed, object) => object !== place && object.startsWith(answers) && fits(typed),
+    (typed, object) => object !== mailKey && object.startsWith(answers) && fits(typed),
   );
 }
 
 /** If the user has typed another instruction elsewhere, shows it as a new request. Keeps the draft. */
-function takeNewWords(place: string, { input }: MailToBegin): void {
-  if (!input?.isTyped || workOf(place).get().isDrafting) return;
-  const entry = mailDrafts.entryOf(place);
+function takeNewWords(mailKey: string, { input }: MailToBegin): void {
+  if (!input?.isTyped || workOf(mailKey).get().isDrafting) return;
+  const entry = mailDrafts.entryOf(mailKey);
   const { typed, began } = entry.edits;
   const known = typed.instruction === undefined ? typed.draftedFrom?.suggested : began.instruction;
   if (known === undefined || known === input.instruction) return;
   entry.discard(["instruction"]);
-  workOf(place).change({ isAsking: true });
+  workOf(mailKey).change({ isAsking: true });
 }
 
 /** Returns the fields of a mail before the user has typed anything. */
-export function begunMail({ item, thread, knowledge = [], input }: MailToBegin): MailFields {
+export function initialMail({ item, thread, knowledge = [], input }: MailToBegin): MailFields {
   const asked = requestOf(item);
   const draft = readEmailDraft(item?.output);
   const instruction = asked.instruction ?? input?.instruction ?? "";
@@ -193,9 +194,9 @@ export function withBody(draft: EmailDraft, body: string): EmailDraft {
 }
 
 /** Returns the fields of the request that the user has changed. Ignores changes to the draft. */
-export function changedRequest(fields: MailFields, begun: MailFields): (keyof MailFields)[] {
+export function changedRequest(fields: MailFields, initial: MailFields): (keyof MailFields)[] {
   const { recipients, instruction, tone, thread, knowledge } = fields;
-  return changedNames({ recipients, instruction, tone, thread, knowledge }, begun);
+  return changedNames({ recipients, instruction, tone, thread, knowledge }, initial);
 }
 
 /** Whether the agent has enough information for a draft. */

@@ -7,9 +7,9 @@ import type { CoworkItem } from "../cowork/cowork-items.js";
 import { answerCalls } from "../page-server.fixture.js";
 import { draftMail, saveDraftToGmail } from "./mail-actions.js";
 import {
-  begunMail,
   earlierDraft,
   earlierRequest,
+  initialMail,
   type MailFields,
   type MailToBegin,
   mailDrafts,
@@ -43,18 +43,18 @@ afterEach(() => vi.unstubAllGlobals());
 
 /** Opens a mail in the same way as its dialog. */
 function open(begin: MailToBegin) {
-  const place = openMail(begin);
-  const entry = mailDrafts.entryOf(place);
-  entry.follow(begunMail(begin));
-  const fields = () => ({ ...begunMail(begin), ...entry.edits.typed });
+  const mailKey = openMail(begin);
+  const entry = mailDrafts.entryOf(mailKey);
+  entry.follow(initialMail(begin));
+  const fields = () => ({ ...initialMail(begin), ...entry.edits.typed });
   const mode = modeOf(begin);
-  const suggested = begunMail(begin).instruction;
+  const suggested = initialMail(begin).instruction;
   return {
-    place,
-    get: () => ({ ...fields(), ...workOf(place).get(), mode }),
+    mailKey,
+    get: () => ({ ...fields(), ...workOf(mailKey).get(), mode }),
     change: (part: Partial<MailFields>) => entry.change(part),
-    draft: () => draftMail({ place, mode, fields: fields(), suggested }),
-    save: () => saveDraftToGmail(place, fields()),
+    draft: () => draftMail({ mailKey, mode, fields: fields(), suggested }),
+    save: () => saveDraftToGmail(mailKey, fields()),
   };
 }
 
@@ -114,7 +114,7 @@ describe("an unfinished mail", () => {
     expect(next.get()).toMatchObject({
       ...{ thread: { messageId: "m2" }, instruction: "Reply.", knowledge: [] },
     });
-    expect(earlierRequest(next.place, next.get().thread)).toBe("Say yes.");
+    expect(earlierRequest(next.mailKey, next.get().thread)).toBe("Say yes.");
     expect(reply().get()).toMatchObject({ instruction: "Say yes.", knowledge: ["p1", "p2"] });
   });
 
@@ -123,13 +123,13 @@ describe("an unfinished mail", () => {
     first.change({ itemId: "a1", draft: withBody(DRAFT, "Yes, we open at nine.") });
     const next = open({ thread: threadOf("m2"), input: inputOf("Reply.", false) });
     expect(next.get().draft).toBeNull();
-    const earlier = earlierDraft(next.place, next.get().thread);
-    expect(open(earlier ?? {})).toMatchObject({ place: first.place });
+    const earlier = earlierDraft(next.mailKey, next.get().thread);
+    expect(open(earlier ?? {})).toMatchObject({ mailKey: first.mailKey });
     expect(open(earlier ?? {}).get()).toMatchObject({
       ...{ isAsking: false, itemId: "a1", draft: { body: "Yes, we open at nine." } },
       thread: { messageId: "m" },
     });
-    expect(earlierDraft(first.place, first.get().thread)).toBeNull();
+    expect(earlierDraft(first.mailKey, first.get().thread)).toBeNull();
   });
 
   it.each([
@@ -186,7 +186,7 @@ it("keeps the old item's draft when its mail is drafted again", async () => {
   await mail.draft();
   expect(mail.get().draft?.body).toBe("Yes!");
   expect(open({ item: old }).get().draft?.body).toBe("Done.");
-  expect(open({ item: item("c2", {}) }).place).toBe(mail.place);
+  expect(open({ item: item("c2", {}) }).mailKey).toBe(mail.mailKey);
 });
 
 describe("saving a draft", () => {

@@ -12,10 +12,10 @@ export interface CardPublisherProps {
 }
 
 /** Publishes a card's design while another screen is open. Reports the result in notices. */
-export function CardPublisher({ card: place, onClose }: CardPublisherProps) {
-  const card = rpc.board.getCard.useQuery(place).data;
-  const about = aboutCard(place.slug, place.cardId);
-  const publish = usePublishDialog(place, {
+export function CardPublisher({ card: cardRef, onClose }: CardPublisherProps) {
+  const card = rpc.board.getCard.useQuery(cardRef).data;
+  const about = aboutCard(cardRef.slug, cardRef.cardId);
+  const publish = usePublishDialog(cardRef, {
     onBegin: () => undefined,
     onPublished(published) {
       showToast(`Published: ${published.url}`, "success", about);
@@ -25,7 +25,7 @@ export function CardPublisher({ card: place, onClose }: CardPublisherProps) {
     onFailed: (sentence) =>
       showToast(`Publish failed: ${sentence}`, "error", {
         sticky: true,
-        key: publishName(place.cardId),
+        key: publishName(cardRef.cardId),
         ...about,
       }),
   });

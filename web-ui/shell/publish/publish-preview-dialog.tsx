@@ -7,7 +7,7 @@ import { useDraft } from "../../kit/forms/use-draft.js";
 import { Input } from "../../kit/input.js";
 import { Modal } from "../../kit/modal.js";
 import { ToneStripe } from "../../kit/surface-card.js";
-import { TextWithPlaces } from "../../kit/text-with-places.js";
+import { TextWithSettingsPaths } from "../../kit/text-with-settings-paths.js";
 import { useCloudWhoamiLoading, useMyCloudName } from "../cloud-user.js";
 import { ChoiceTiles } from "./choice-tiles.js";
 import { ClientSlugPicker } from "./client-slug-picker.js";
@@ -298,7 +298,7 @@ function RepoBlocked({ reason, canOverride, isSiteLive }: RepoBlockedProps): Rea
       <ToneStripe tone="warn" />
       <strong className="font-medium">Not published: this design is not in the shared repo.</strong>
       <p>
-        <TextWithPlaces>{reason}</TextWithPlaces>
+        <TextWithSettingsPaths>{reason}</TextWithSettingsPaths>
       </p>
       <p className="text-muted">
         {canOverride && isSiteLive

@@ -9,7 +9,7 @@ import { useActiveSessions } from "./active-sessions.js";
 import { isPanelOpen, panelHeight } from "./panel-choices.js";
 import type { ActiveSession } from "./session-snapshot.js";
 
-const MAX_TOLD = 5;
+const MAX_LISTED = 5;
 
 /** Shows the active sessions of all projects below the sidebar's list. Shows nothing if there are none. */
 export function ActiveSessionsPanel(props: ActiveSessionRowsProps) {
@@ -60,15 +60,15 @@ interface CountLineProps {
 function CountLine({ sessions, isOpen, panelId }: CountLineProps) {
   const count = sessions.length;
   const waiting = sessions.filter(({ needsInput }) => needsInput).length;
-  const told = sessions
-    .slice(0, MAX_TOLD)
+  const listed = sessions
+    .slice(0, MAX_LISTED)
     .map(({ taskTitle, projectName }) => `${taskTitle} — ${projectName}`);
   return (
     <button
       type="button"
       aria-expanded={isOpen}
       aria-controls={isOpen ? panelId : undefined}
-      title={told.join("\n")}
+      title={listed.join("\n")}
       onClick={() => isPanelOpen.set(!isOpen)}
       className="focus-inset flex min-h-8 w-full items-center gap-2 border-t border-hairline pr-3 pl-4 text-left text-label text-muted transition-colors first:border-t-0 hover:bg-surface-2 hover:text-ink"
     >

@@ -115,7 +115,7 @@ function RowButton(props: RowButtonProps) {
   const { tone, label, pulse, isTold } = sessionStatus(row);
   const work = row.state === "running" ? backgroundWorkLabel(row.backgroundWork) : null;
   const project = row.projectName || row.projectSlug;
-  const place = [project, label].filter(Boolean).join(" · ");
+  const location = [project, label].filter(Boolean).join(" · ");
   const isFocus = row.kind === "focus";
   const details = (
     <>
@@ -144,7 +144,7 @@ function RowButton(props: RowButtonProps) {
       tabIndex={isHeld ? 0 : -1}
       aria-describedby={canDrag ? `${hintId} ${hint}` : hintId}
       aria-current={isOpen ? "true" : undefined}
-      title={isOpen ? `${place} (currently open)` : place}
+      title={isOpen ? `${location} (currently open)` : location}
       onClick={() => onOpen(row)}
       className={classNames(
         "focus-inset relative flex min-h-8 w-full flex-col justify-center gap-0.5 rounded-control px-2 py-1.5 text-left transition-colors",

@@ -24,7 +24,7 @@ export interface LiveTerminalOptions {
   onCopy(text: string): void;
   onFile(file: File): void;
   onIdleKey(): void;
-  onCutOff(isCutOff: boolean): void;
+  onInterrupted(isInterrupted: boolean): void;
   onKeyboard(use: KeyboardUse): void;
   /** The id of the element that explains how to leave the terminal by keyboard. */
   hintId: string;
@@ -77,7 +77,7 @@ export class LiveTerminal {
       stateChanged: options.onState,
       sizeWanted: () => this.fit(),
       idleKeyTyped: options.onIdleKey,
-      cutOff: options.onCutOff,
+      interrupted: options.onInterrupted,
     });
 
     const isOwnReport = watchOwnFocusReports(terminal);

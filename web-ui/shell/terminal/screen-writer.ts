@@ -22,12 +22,12 @@ export class ScreenWriter {
   }
 
   /** Writes the screen in one piece, so that no partial screen is visible. */
-  replace(text: string, keepsPlace: boolean): void {
+  replace(text: string, keepsPosition: boolean): void {
     this.screens += 1;
     const { baseY, viewportY } = this.terminal.buffer.active;
     const isAtEnd = viewportY >= baseY;
     this.writeOld(RESET + text, () => {
-      if (keepsPlace && !isAtEnd) this.terminal.scrollToLine(viewportY);
+      if (keepsPosition && !isAtEnd) this.terminal.scrollToLine(viewportY);
     });
   }
 

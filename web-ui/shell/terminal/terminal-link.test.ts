@@ -58,7 +58,7 @@ beforeEach(() => {
     showHistory: () => undefined,
     stateChanged: () => undefined,
     idleKeyTyped: () => undefined,
-    cutOff: (isCutOff) => void cuts.push(isCutOff),
+    interrupted: (isInterrupted) => void cuts.push(isInterrupted),
     sizeWanted: () => {
       sizesWanted += 1;
     },

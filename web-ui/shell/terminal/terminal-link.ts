@@ -16,7 +16,7 @@ const CONNECTED_POLL_MS = 5_000;
 const LONGEST_DOUBT_MS = 1_000;
 
 /** How long a connection must be missing before the user is told. A restart of the server takes less time. */
-const CUT_OFF_MS = 5_000;
+const INTERRUPTED_MS = 5_000;
 
 /** The emulator's reports of the focus and the mouse. They aren't kept for later, because the user didn't type them. */
 const REPORT = /^\x1b\[(?:[IO]$|<|M)/;
@@ -36,7 +36,7 @@ export interface LinkEvents extends Omit<StreamView, "ask"> {
   /** Called when the user has typed, although no program is running that could receive it. */
   idleKeyTyped(): void;
   /** Says whether there has been no connection for a while. Without one, typed text is only kept for a moment. */
-  cutOff(isCutOff: boolean): void;
+  interrupted(isInterrupted: boolean): void;
 }
 
 /** Connects a view with its terminal on the server: passes on the output, the typed text and the view's size. */
@@ -125,10 +125,10 @@ export class TerminalLink {
 
   private noteConnection(now: number): void {
     if (this.connection.isOpen) this.connectedAt = now;
-    const isCutOff = now - this.connectedAt >= CUT_OFF_MS;
-    if (isCutOff === this.isCutOff) return;
-    this.isCutOff = isCutOff;
-    this.events.cutOff(isCutOff);
+    const isInterrupted = now - this.connectedAt >= INTERRUPTED_MS;
+    if (isInterrupted === this.isCutOff) return;
+    this.isCutOff = isInterrupted;
+    this.events.interrupted(isInterrupted);
   }
 
   private opened(): void {

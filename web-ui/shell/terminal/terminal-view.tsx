@@ -56,7 +56,7 @@ export function TerminalView(props: TerminalViewProps) {
   const live = useRef<LiveTerminal>(null);
   const [isReadAloud, setReadAloud] = useReadAloud();
   const [keyboard, setKeyboard] = useState<KeyboardUse>("none");
-  const [isCutOff, setCutOff] = useState(false);
+  const [isInterrupted, setInterrupted] = useState(false);
   /** Whether the user has typed although no program is running in this terminal. */
   const [isUnheard, setUnheard] = useState(false);
   // Only reported after a while. Until then, the keys are kept for a program that is still starting.
@@ -96,7 +96,7 @@ export function TerminalView(props: TerminalViewProps) {
       onFile,
       onReady,
       onKeyboard,
-      onCutOff: setCutOff,
+      onInterrupted: setInterrupted,
       hintId,
     });
     live.current = terminal;
@@ -104,7 +104,7 @@ export function TerminalView(props: TerminalViewProps) {
     return () => {
       debugLifecycle("cleanup");
       live.current = null;
-      setCutOff(false);
+      setInterrupted(false);
       terminal.dispose();
     };
   }, [terminalId, fontSize, leavesPageKeys, hintId]);
@@ -128,9 +128,9 @@ export function TerminalView(props: TerminalViewProps) {
         className="min-h-0 flex-1 overflow-hidden [&>.xterm]:p-2 [&_.xterm-viewport]:bg-transparent!"
       />
       <KeyboardMark id={hintId} use={keyboard} />
-      {(isCutOff || isUnheardForLong) && (
+      {(isInterrupted || isUnheardForLong) && (
         <p role="alert" className="absolute inset-x-0 top-0 bg-elev px-2.5 py-1 text-label text-ink">
-          {isCutOff ? "Not connected." : "Not running."} What you type doesn't arrive.
+          {isInterrupted ? "Not connected." : "Not running."} What you type doesn't arrive.
         </p>
       )}
       {files.isOver && <DropHint details={props.dropDetails} />}

@@ -76,11 +76,11 @@ export function ClockifyLogTimeDialog(props: TrackerFormProps) {
       .mutate(entry, longCall)
       .then(() => showToast("Time logged to Clockify", "success"))
       .catch(orLoggedAlready(slug, card.id));
-    const tell = () => {
+    const report = () => {
       draft.discard();
       return pageCache.marrowby.ticketSyncNotices.invalidate({ slug });
     };
-    void work.then(tell).catch(() => {});
+    void work.then(report).catch(() => {});
     onSubmitted({ markTwComplete: false, work });
   };
   return (

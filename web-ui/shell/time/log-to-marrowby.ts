@@ -49,7 +49,7 @@ export async function logToMarrowby(entry: MarrowbyEntry, around: AroundEntry): 
   if (answer?.replayed && triedOn && triedOn !== entry.issueKey) {
     const text = `Marrowby already had this session's entry, on ${triedOn}. Move it to ${entry.issueKey} in Marrowby.`;
     showToast(text, "warn", { sticky: true });
-  } else if (answer) tellOutcome(answer, durationSeconds);
+  } else if (answer) reportOutcome(answer, durationSeconds);
   if (around.comment) {
     const { text, commentedAt, onPosted } = around.comment;
     if (await postComment({ ...entry, commentedAt }, text)) onPosted();
@@ -67,7 +67,7 @@ export async function saveTicket(
   void refreshCards();
 }
 
-function tellOutcome(
+function reportOutcome(
   { replayed, loggedSeconds }: { replayed: boolean; loggedSeconds: number },
   sentSeconds: number,
 ): void {
@@ -88,27 +88,27 @@ type AboutComment = Pick<MarrowbyEntry, "issueKey" | "slug" | "cardId"> & { comm
 export async function postComment(
   { issueKey, slug, cardId, commentedAt }: AboutComment,
   body: string,
-  place: "with time" | "alone" = "with time",
+  moment: "with time" | "alone" = "with time",
 ): Promise<boolean> {
-  const before = place === "alone" ? "" : "Time was logged. ";
+  const before = moment === "alone" ? "" : "Time was logged. ";
   const key = `ticket comment ${cardId}`;
-  const tell = (text: string) => showToast(before + text, "error", { sticky: true, key });
+  const report = (text: string) => showToast(before + text, "error", { sticky: true, key });
   const mayBeThere = (message: string) =>
-    tell(`The comment may not be on the ticket: ${message} Check the ticket before you post it again.`);
+    report(`The comment may not be on the ticket: ${message} Check the ticket before you post it again.`);
   try {
     const input = { issueKey, body, slug, cardId, commentedAt };
     const answer = await server.marrowby.addIssueComment.mutate(input, longCall);
     if (answer.ok) {
       withdrawToast(key);
-      if (place === "alone") showToast(`Comment posted on ${issueKey}`, "success");
+      if (moment === "alone") showToast(`Comment posted on ${issueKey}`, "success");
       void pageCache.session.list.invalidate();
       void pageCache.marrowby.ticketSyncNotices.invalidate({ slug });
       return true;
     }
     if (answer.kind === "unreachable") mayBeThere(answer.message);
-    else tell(`The comment was not posted: ${answer.message}`);
+    else report(`The comment was not posted: ${answer.message}`);
   } catch (error) {
-    if (isServerRefusal(error)) tell(`The comment was not posted: ${errorSentence(error)}`);
+    if (isServerRefusal(error)) report(`The comment was not posted: ${errorSentence(error)}`);
     else mayBeThere(errorSentence(error));
   }
   return false;

@@ -1,11 +1,11 @@
 import { localToUtcDateTime } from "../../../common/time/clock.js";
 import { longCall, type RpcInputs, server } from "../../kit/rpc.js";
 import { refreshCards } from "../cards/card-lists.js";
-import type { TeamworkPlace } from "./teamwork-place.js";
+import type { TeamworkTarget } from "./teamwork-target.js";
 
 type Input = RpcInputs["teamwork"]["logTime"];
 
-export interface TeamworkEntry extends TeamworkPlace, Pick<Input, "focusTime" | "loggedAt"> {
+export interface TeamworkEntry extends TeamworkTarget, Pick<Input, "focusTime" | "loggedAt"> {
   projectId: number;
   /** The title and description of a task that is created for the time. */
   newTask: { title: string; description: string };

@@ -20,11 +20,11 @@ import { orLoggedAlready } from "./logged-already.js";
 import { loggedText } from "./logged-text.js";
 import { hoursName, measuredTime } from "./open-hours.js";
 import {
-  type TeamworkPlace,
-  TeamworkPlaceFields,
-  type TeamworkPlaceTexts,
+  type TeamworkTarget,
+  TeamworkTargetFields,
+  type TeamworkTargetTexts,
   withMadeTask,
-} from "./teamwork-place.js";
+} from "./teamwork-target.js";
 import { NOTHING_TYPED, shortDuration, type TypedTime, timeFields } from "./typed-time.js";
 import type { TrackerFormProps } from "./types.js";
 import type { TimedCard } from "./use-timed-card.js";
@@ -34,7 +34,7 @@ const HOUR_MS = 60 * MINUTE_MS;
 const QUICK_MINUTES = [120, 60, 45, 30, 15];
 const MAX_HINT = 90;
 
-const TEXTS: TeamworkPlaceTexts = {
+const TEXTS: TeamworkTargetTexts = {
   project: ({ name, company }) => (company ? `${company} - ${name}` : name),
   chooseProject: "Select a project...",
   tasklist: "Tasklist",
@@ -44,7 +44,7 @@ const TEXTS: TeamworkPlaceTexts = {
 };
 
 interface TeamworkFields {
-  place: TeamworkPlace;
+  place: TeamworkTarget;
   time: TypedTime;
   description: string;
   isBillable: boolean;
@@ -79,20 +79,20 @@ export function TeamworkLogTimeDialog(props: TrackerFormProps) {
     isComplete: true,
   });
   const { description, isBillable, isComplete } = draft.value;
-  const place = withMadeTask(draft.value.place, time.task);
+  const teamworkTarget = withMadeTask(draft.value.place, time.task);
   const fields = timeFields(measuredTime(time, now), draft.value.time);
   const { minutes } = fields;
   const type = (...typed: Parameters<typeof fields.type>) => draft.change({ time: fields.type(...typed) });
   const hint = advice ?? fields.hint ?? (time.minutes > 0 ? MEASURED_HINT : OPEN_HINT);
   const startedAt = session ? Date.parse(sessionTimeStart(session)) : now - HOUR_MS;
   const isStopped = isBusy || isResuming;
-  const obstacle = place.projectId === null ? "Choose a project first." : fields.problem;
+  const obstacle = teamworkTarget.projectId === null ? "Choose a project first." : fields.problem;
 
   const submit = () => {
-    const { projectId } = place;
+    const { projectId } = teamworkTarget;
     if (projectId === null || obstacle || isStopped) return;
     const work = logToTeamwork({
-      ...place,
+      ...teamworkTarget,
       projectId,
       newTask: { title: card.title, description: card.prompt },
       card: { slug, cardId: card.id },
@@ -104,16 +104,16 @@ export function TeamworkLogTimeDialog(props: TrackerFormProps) {
       markTaskComplete: isComplete,
       loggedAt: time.loggedAt,
     }).catch(orLoggedAlready(slug, card.id));
-    const tell = () => {
+    const report = () => {
       draft.discard();
       return pageCache.marrowby.ticketSyncNotices.invalidate({ slug });
     };
-    void work.then(tell).catch(() => {});
+    void work.then(report).catch(() => {});
     onSubmitted({ markTwComplete: isComplete, work });
   };
   const skip = async () => {
     setBusy(true);
-    if (taskId) await tellNotLogged(taskId, card.title);
+    if (taskId) await reportNotLogged(taskId, card.title);
     onSkipped();
   };
   const resume = async () => {
@@ -196,14 +196,16 @@ export function TeamworkLogTimeDialog(props: TrackerFormProps) {
           <Field label="Date *">
             <Input type="date" value={fields.date} onChange={({ target }) => type("date", target.value)} />
           </Field>
-          <TeamworkPlaceFields
-            value={place}
+          <TeamworkTargetFields
+            value={teamworkTarget}
             onChange={(next) => draft.change({ place: next })}
             openTask="new"
             texts={TEXTS}
           />
         </div>
-        {place.projectId !== null && <p className="text-muted">{summaryOf(place.task, card.title)}</p>}
+        {teamworkTarget.projectId !== null && (
+          <p className="text-muted">{summaryOf(teamworkTarget.task, card.title)}</p>
+        )}
         <div className="grid grid-cols-2 gap-4 sm:grid-cols-4">
           <Field label="Start">
             <Input
@@ -261,13 +263,13 @@ export function TeamworkLogTimeDialog(props: TrackerFormProps) {
 const MEASURED_HINT = "From this session's timer, rounded up to 5 minutes. Lower it for breaks.";
 const OPEN_HINT = "Enter hours/minutes, or use Suggest to ask Claude.";
 
-async function tellNotLogged(ticketId: number, title: string): Promise<void> {
+async function reportNotLogged(ticketId: number, title: string): Promise<void> {
   const what = `Card "${title}" was marked done from Plenara without a time entry.`;
   const body = `@project-managers Time was NOT logged for this completed task. ${what}`;
   await server.teamwork.postTaskComment.mutate({ ticketId, body, notify: true }).catch(() => undefined);
 }
 
-function summaryOf(task: TeamworkPlace["task"], title: string): string {
+function summaryOf(task: TeamworkTarget["task"], title: string): string {
   if (task === "none") return "Logging directly to the project — no task will be created.";
   if (task !== "new") return `Logging against existing task #${task}.`;
   return `A new Teamwork task will be created from "${title}" and time logged on it.`;

@@ -7,13 +7,13 @@ export type OpenTime = RpcOutputs["time"]["openTime"];
 
 const FRESH_MS = 30_000;
 /** Ignores cached responses, because they would contain less time than was worked by now. */
-const ANEW = { staleTime: 0, refetchOnMount: "always" } as const;
+const UNCACHED = { staleTime: 0, refetchOnMount: "always" } as const;
 
 /** Loads what a form for a card's time starts with. Each part is undefined until it is loaded. */
 export function useTimedCard(slug: string, cardId: string) {
-  const card = rpc.board.getCard.useQuery({ slug, cardId }, ANEW);
-  const time = rpc.time.openTime.useQuery({ slug, cardId }, ANEW);
-  const sessions = rpc.session.list.useQuery({ slug }, ANEW);
+  const card = rpc.board.getCard.useQuery({ slug, cardId }, UNCACHED);
+  const time = rpc.time.openTime.useQuery({ slug, cardId }, UNCACHED);
+  const sessions = rpc.session.list.useQuery({ slug }, UNCACHED);
   const destinations = rpc.time.cardDestinations.useQuery({ slug }, { staleTime: FRESH_MS });
   const general = rpc.time.destination.useQuery(undefined, { staleTime: FRESH_MS });
   const forCard = destinations.data?.[card.data?.marrowbyIssueKey ? "withTicket" : "withoutTicket"];

@@ -4,7 +4,7 @@ import { ExternalLink } from "../../kit/external-link.js";
 import { Icon } from "../../kit/icon.js";
 import { Spinner } from "../../kit/loading.js";
 import { ScreenColumn } from "../../kit/screen-column.js";
-import { TextWithPlaces } from "../../kit/text-with-places.js";
+import { TextWithSettingsPaths } from "../../kit/text-with-settings-paths.js";
 import { useGoogleSignIn } from "../../shell/google-sign-in.js";
 import { changeConfig } from "../../shell/save-config.js";
 
@@ -46,11 +46,11 @@ export function ConnectionGate({ isReading, onConnected }: ConnectionGateProps) 
   return (
     <GateBox title={again ? "Gmail needs signing in again" : "Connect your Gmail"}>
       <p className="text-muted">
-        <TextWithPlaces>
+        <TextWithSettingsPaths>
           {again
             ? "Your saved access expired or was revoked. Signing in again restores it."
             : "Your inbox reads from your own Google account. Nobody else's mail is involved, and you can disconnect at any time in Settings → Connections → Integrations."}
-        </TextWithPlaces>
+        </TextWithSettingsPaths>
       </p>
       <Button
         type="button"
@@ -138,10 +138,10 @@ function SetUpSteps() {
           <small className="text-label text-faint">It has to match byte for byte, including the port.</small>
         </li>
         <li>
-          <TextWithPlaces>
+          <TextWithSettingsPaths>
             In Settings → Connections → Integrations, switch on Gmail and press Options. Paste the client ID
             and secret there, then come back and press Connect Gmail.
-          </TextWithPlaces>
+          </TextWithSettingsPaths>
         </li>
       </ol>
       <p className="text-label text-faint">

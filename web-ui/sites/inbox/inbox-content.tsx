@@ -6,7 +6,7 @@ import { confirmDialog } from "../../kit/dialog-queue.js";
 import { Icon } from "../../kit/icon.js";
 import { Spinner } from "../../kit/loading.js";
 import { useReadFailure } from "../../kit/read-failure.js";
-import { TextWithPlaces } from "../../kit/text-with-places.js";
+import { TextWithSettingsPaths } from "../../kit/text-with-settings-paths.js";
 import { refusalCode } from "../../shell/refusal.js";
 import { ActionBar } from "./actions/action-bar.js";
 import { archiveThread, archiveThreads, markThreadRead, markThreadsRead } from "./actions/change-threads.js";
@@ -48,7 +48,7 @@ export function InboxContent(props: InboxContentProps) {
     return (
       <GateBox title="Couldn't read your inbox.">
         <p className="text-muted wrap-anywhere">
-          <TextWithPlaces>{failure}</TextWithPlaces>
+          <TextWithSettingsPaths>{failure}</TextWithSettingsPaths>
         </p>
         <Button type="button" onClick={() => void refreshThreads()}>
           {list.isFetching ? <Spinner /> : <Icon name="return" />}

@@ -78,7 +78,7 @@ export function InboxManager({ onClose, onOpenCard, onCompose }: InboxManagerPro
         <BulkDraftDialog
           threads={toDraft}
           onClose={() => setToDraft(null)}
-          onBegun={(run) => {
+          onStarted={(run) => {
             bulk.begin(run);
             setToDraft(null);
             inbox.unselect();

@@ -61,7 +61,7 @@ export function useInbox() {
   const listed = threads.find(({ threadId }) => threadId === opened?.threadId) ?? opened ?? undefined;
   const { thread: active, conversation } = useConversation(listed);
 
-  const look = (nextView: InboxView, nextSearch: string) => {
+  const check = (nextView: InboxView, nextSearch: string) => {
     clearTimeout(pause.current);
     const nextQuery = searchQuery(nextView, nextSearch);
     if (nextQuery !== query) forgetThreads(nextQuery);
@@ -86,13 +86,13 @@ export function useInbox() {
     conversation,
     selected: selection.ids,
     targets: actionTargets(inSight, selection.ids, active),
-    showView: (next: InboxView) => look(next, search),
+    showView: (next: InboxView) => check(next, search),
     type: (text: string) => {
       setSearch(text);
       clearTimeout(pause.current);
-      pause.current = setTimeout(() => look(view, text), SEARCH_PAUSE_MS);
+      pause.current = setTimeout(() => check(view, text), SEARCH_PAUSE_MS);
     },
-    searchNow: () => look(view, search),
+    searchNow: () => check(view, search),
     filterByLabel: setLabel,
     fold: (key: string) => {
       const next = new Set(folded);

@@ -47,14 +47,14 @@ export function displayNameOf(comment: ReviewComment, { sites, clients }: Reques
 
 /** Returns where a request was made, and how many replies it has. */
 export function originOf(comment: ReviewComment, displayName: string): string {
-  const { version, loc_element_text: place, reply_count: replies = 0 } = comment;
+  const { version, loc_element_text: elementText, reply_count: replies = 0 } = comment;
   const isSite = isLiveSiteRequest(comment.design_card_id);
   const origin = isSite
     ? [displayName === LIVE_SITE ? "" : displayName, LIVE_SITE]
     : [displayName, `v${version}`];
   const answers = replies > 0 ? counted(replies, "reply", "replies") : "";
   // The quoted text comes last, because the line is cut off if it is too long.
-  return [...origin, answers, place && `on "${place}"`].filter(Boolean).join(" · ");
+  return [...origin, answers, elementText && `on "${elementText}"`].filter(Boolean).join(" · ");
 }
 
 export function pageLabelOf(pageUrl: string | undefined): string {

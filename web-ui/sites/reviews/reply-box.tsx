@@ -10,8 +10,8 @@ import { replyTo, requestWorkPrefix, unsentReplyKey } from "./request-actions.js
 /** Lets the user reply to a request. The text stays until it is sent or the user cancels. */
 export function ReplyBox({ request }: { request: ReviewComment }) {
   const { id, author_name: author } = request;
-  const place = unsentReplyKey(id);
-  const typed = useUnsentText(place);
+  const textKey = unsentReplyKey(id);
+  const typed = useUnsentText(textKey);
   const [running] = useUnderWay(requestWorkPrefix(id));
   const mayNotSend = !typed.trim() || running !== undefined;
   return (
@@ -22,7 +22,7 @@ export function ReplyBox({ request }: { request: ReviewComment }) {
         value={typed}
         placeholder={`Reply to ${author}…`}
         aria-label={`Reply to ${author}`}
-        onChange={({ target }) => keepUnsentText(place, target.value)}
+        onChange={({ target }) => keepUnsentText(textKey, target.value)}
         onKeyDown={onSendKey(() => !mayNotSend && replyTo(request, "send"))}
       />
       <div className="flex flex-wrap justify-end gap-2">
@@ -31,7 +31,7 @@ export function ReplyBox({ request }: { request: ReviewComment }) {
           variant="ghost"
           size="sm"
           onClick={() => {
-            keepUnsentText(place, "");
+            keepUnsentText(textKey, "");
             inbox.change({ replyTo: null });
           }}
         >

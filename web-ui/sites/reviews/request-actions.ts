@@ -38,13 +38,13 @@ export type Reply = "send" | "send-close" | "noted";
 /** Sends a reply, and closes the request if `kind` says so. A reply that has arrived is never sent again. */
 export function replyTo(request: ReviewComment, kind: Reply): void {
   const { id, page_url: pageUrl } = request;
-  const place = unsentReplyKey(id);
-  const typed = kind === "noted" ? "Noted" : unsentText(place);
+  const textKey = unsentReplyKey(id);
+  const typed = kind === "noted" ? "Noted" : unsentText(textKey);
   void runOnceAtATime(requestWorkPrefix(id) + kind, async () => {
     let hasArrived = false;
     await sendText({
-      name: place,
-      place,
+      name: textKey,
+      textKey,
       typed,
       failure: "Couldn't send that",
       async send(body) {
@@ -59,7 +59,7 @@ export function replyTo(request: ReviewComment, kind: Reply): void {
     }
     if (kind === "send") showToast("Reply sent.", "success");
     else await closeAfterReply(id);
-    if (inbox.get().replyTo === id && !unsentText(place)) inbox.change({ replyTo: null });
+    if (inbox.get().replyTo === id && !unsentText(textKey)) inbox.change({ replyTo: null });
     await refreshRequests();
   });
 }

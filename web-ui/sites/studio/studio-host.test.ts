@@ -102,8 +102,8 @@ describe("the comments of clients", () => {
     ["/*@1,2*/", { selector: null, anchor: { x: 1, y: 2 } }],
     ["h1 /* @1 */", { selector: "h1 /* @1 */", anchor: null }],
     [undefined, { selector: null, anchor: null }],
-  ])("reads the position %j", (text, place) => {
-    expect(positionOf(text)).toEqual(place);
+  ])("reads the position %j", (text, position) => {
+    expect(positionOf(text)).toEqual(position);
   });
 
   it("are grouped into threads, oldest first", () => {

@@ -1,7 +1,7 @@
 import type { ReactNode } from "react";
 import { Button } from "../../kit/button.js";
 import { longCall, type RpcOutputs, rpc } from "../../kit/rpc.js";
-import { TextWithPlaces } from "../../kit/text-with-places.js";
+import { TextWithSettingsPaths } from "../../kit/text-with-settings-paths.js";
 import { StudioScreen } from "./studio-screen.js";
 
 export interface StudioHostProps {
@@ -14,7 +14,7 @@ const START = "npm run studio";
 const LOCAL_STUDIO = "http://127.0.0.1:8300";
 
 /** After the user has started the studio, this screen notices it within this time. */
-const LOOK_AGAIN_MS = 4_000;
+const CHECK_AGAIN_MS = 4_000;
 
 /** Whether the user runs their own studio and it doesn't respond. */
 const isSilent = (found: RpcOutputs["studio"]["editorBase"] | undefined): boolean =>
@@ -25,7 +25,7 @@ export function StudioHost(props: StudioHostProps) {
   // Polls while the user's own studio doesn't respond, because it may still be starting.
   const { data, error, refetch } = rpc.studio.editorBase.useQuery(undefined, {
     trpc: longCall,
-    refetchInterval: ({ state }) => (isSilent(state.data) ? LOOK_AGAIN_MS : false),
+    refetchInterval: ({ state }) => (isSilent(state.data) ? CHECK_AGAIN_MS : false),
   });
   if (!data) {
     if (!error) return <Notice>Finding the studio…</Notice>;
@@ -49,18 +49,18 @@ export function StudioHost(props: StudioHostProps) {
   if (!base) {
     return (
       <Notice>
-        <TextWithPlaces>
+        <TextWithSettingsPaths>
           {`No studio on this machine. This build carries no bundled studio, and no local studio is set. Either rebuild with the studio bundle, or run one from a Fennick checkout (${START}) and set the Fennick base URL in Settings → Connections → Fennick to ${LOCAL_STUDIO}.`}
-        </TextWithPlaces>
+        </TextWithSettingsPaths>
       </Notice>
     );
   }
   if (isSilent(data)) {
     return (
       <Notice>
-        <TextWithPlaces>
+        <TextWithSettingsPaths>
           {`The studio set in Settings → Connections → Fennick, ${base}, is not answering. Start it from a Fennick checkout (${START}), or clear the base URL there to use the studio built into this app.`}
-        </TextWithPlaces>
+        </TextWithSettingsPaths>
       </Notice>
     );
   }

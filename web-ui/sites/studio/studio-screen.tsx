@@ -4,7 +4,7 @@ import { errorSentence } from "../../kit/error-sentence.js";
 import { Failure } from "../../kit/failure.js";
 import { IconButton } from "../../kit/icon-button.js";
 import { longCall, server } from "../../kit/rpc.js";
-import { TextWithPlaces } from "../../kit/text-with-places.js";
+import { TextWithSettingsPaths } from "../../kit/text-with-settings-paths.js";
 import { type DriveFile, DriveFolder } from "../../shell/pickers/drive-folder.js";
 import { ExportBar } from "./export-bar.js";
 import type { StudioHostProps } from "./studio-host.js";
@@ -62,9 +62,9 @@ export function StudioScreen({ base, isOwn, openDesignId, onDesignOpened }: Stud
         </Button>
         {isOwn && (
           <p className="min-w-0 text-muted wrap-anywhere">
-            <TextWithPlaces>
+            <TextWithSettingsPaths>
               {`Studio from ${base}, set in Settings → Connections → Fennick; clear it to use the studio built into this app.`}
-            </TextWithPlaces>
+            </TextWithSettingsPaths>
           </p>
         )}
       </div>

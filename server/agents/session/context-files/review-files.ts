@@ -40,11 +40,11 @@ export interface ReviewFileClient {
   fetchFile(id: string): AsyncIterable<Uint8Array>;
 }
 
-const TELL_REFUSAL: DescribeRefusal = (status) => `HTTP ${status}`;
+const DESCRIBE_REFUSAL: DescribeRefusal = (status) => `HTTP ${status}`;
 
 export function cloudReviewFiles(cloud: CloudAccess, silenceMs = SILENCE_LIMIT_MS): ReviewFileClient {
   const path = "/api/review-files";
-  const request = { silenceMs, tell: TELL_REFUSAL };
+  const request = { silenceMs, explain: DESCRIBE_REFUSAL };
   return {
     listFiles(commentIds) {
       const query = commentIds.map(encodeURIComponent).join(",");

@@ -5,8 +5,8 @@ import type { SessionRecord } from "../../../../common/records/session.js";
 /** Checks whether a path is a folder or inside of it, after following all links. */
 export async function runsInside(path: string, root: string): Promise<boolean> {
   if (path === root) return true;
-  const [place, top] = await Promise.all([realPathOf(path), realPathOf(root)]);
-  const way = relative(top, place);
+  const [realPath, top] = await Promise.all([realPathOf(path), realPathOf(root)]);
+  const way = relative(top, realPath);
   return way !== ".." && !way.startsWith(`..${sep}`) && !isAbsolute(way);
 }
 

@@ -2,7 +2,7 @@ import { spawnSync } from "node:child_process";
 import { existsSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { beforeEach, describe, expect, it, vi } from "vitest";
-import { answerTool, filePlace, toolCalls } from "../../../../test/bench/index.js";
+import { answerTool, fileSandbox, toolCalls } from "../../../../test/bench/index.js";
 import { makeProject } from "../../../store/board/project.fixture.js";
 import { getProjectDir } from "../../../store/paths.js";
 import { fetchDopplerSecrets } from "./doppler.js";
@@ -22,7 +22,7 @@ import {
 import { sshConfigText } from "./ssh.js";
 import { writeProjectSecrets } from "./store.js";
 
-const place = filePlace();
+const sandbox = fileSandbox();
 const shop: SshEntry = { alias: "shop", host: "shop.test", user: "deploy", identityFile: "~/.ssh/my key" };
 const account = { label: "admin", url: "https://shop.test/login", username: "ada", password: "hunter2" };
 
@@ -79,7 +79,7 @@ describe("the secrets of a project", () => {
     await expect(regenerateTestAccountsFile(slug)).rejects.toThrow(sentence);
     expect(await testSshConnection(slug, "shop")).toMatchObject({ connected: false, stderr: sentence });
     expect(await testDoppler(slug)).toMatchObject({ ok: false, error: sentence });
-    expect(await sessionEnvWithSecrets(slug)).toMatchObject({ HOME: place.home });
+    expect(await sessionEnvWithSecrets(slug)).toMatchObject({ HOME: sandbox.home });
     expect(readFileSync(fileOf("secrets.json"), "utf8")).toBe(damaged);
     expect(["ssh-config", "test-accounts.json"].map((name) => readFileSync(fileOf(name), "utf8"))).toEqual(
       made,
@@ -130,15 +130,15 @@ describe("the SSH configuration", () => {
 
   it("is tested with the alias as destination, even if that looks like an option", async () => {
     await writeProjectSecrets(slug, { ssh: [shop] });
-    answerTool(place, { tool: "ssh", words: ["-v"], stdout: "ok\n" });
+    answerTool(sandbox, { tool: "ssh", words: ["-v"], stdout: "ok\n" });
     expect(await testSshConnection(slug, "-v")).toEqual({
       connected: true,
       stdout: "ok\n",
       stderr: "",
       exitCode: 0,
     });
-    expect(toolCalls(place, "ssh").at(-1)?.args.slice(-4)).toEqual(["--", "-v", "echo", "ok"]);
-    answerTool(place, {
+    expect(toolCalls(sandbox, "ssh").at(-1)?.args.slice(-4)).toEqual(["--", "-v", "echo", "ok"]);
+    answerTool(sandbox, {
       tool: "ssh",
       words: ["shop"],
       exit: 255,
@@ -181,13 +181,13 @@ describe("Doppler", () => {
   it("gives a session its secrets, which override other variables, but never its own token", async () => {
     await link();
     vi.stubEnv("DOPPLER_TOKEN", "of this machine");
-    answerTool(place, { tool: "doppler", args: ["secrets"], stdout: JSON.stringify(values), times: 2 });
+    answerTool(sandbox, { tool: "doppler", args: ["secrets"], stdout: JSON.stringify(values), times: 2 });
     const env = await sessionEnvWithSecrets(slug, " brain \n");
     vi.unstubAllEnvs();
     expect(env).toMatchObject({ STRIPE: "s-1", LANG: "doppler", VOXBURY_API_TOKEN: "brain" });
     expect(Object.keys(env).filter((name) => /^DOPPLER_|^RESTRICTED$/.test(name))).toEqual([]);
     expect(await testDoppler(slug)).toEqual({ ok: true, count: 2, sampleKeys: ["LANG", "STRIPE"] });
-    const call = toolCalls(place, "doppler").at(-1);
+    const call = toolCalls(sandbox, "doppler").at(-1);
     expect(call?.env).toContain("DOPPLER_TOKEN");
     expect(call?.args.join(" ")).toBe("secrets --project shop --config dev --json --no-update-check");
   });
@@ -199,10 +199,10 @@ describe("Doppler", () => {
     ["a silent failure", { exit: 1 }, "Doppler call failed"],
   ])("reports the error, and the session starts anyway: %s", async (_, answer, error) => {
     await link();
-    answerTool(place, { tool: "doppler", ...answer });
+    answerTool(sandbox, { tool: "doppler", ...answer });
     expect(await fetchDopplerSecrets(slug)).toEqual({ ok: false, error });
     const env = await sessionEnvWithSecrets(slug, " ");
-    expect(env.HOME).toBe(place.home);
+    expect(env.HOME).toBe(sandbox.home);
     expect(env).not.toHaveProperty("VOXBURY_API_TOKEN");
   });
 

@@ -48,15 +48,15 @@ export async function typePrompt(
     const { input, unchangedMs } = terminal.look();
     if (terminal.state !== "alive") return false;
     if (isTaken(terminal, input, isOurs)) continue;
-    const isFirstLook = wasEntered && !isTyped;
-    if (isFirstLook && unchangedMs < QUIET_MS) {
+    const isFirstCheck = wasEntered && !isTyped;
+    if (isFirstCheck && unchangedMs < QUIET_MS) {
       // Wait, because the screen has just been redrawn for this server and may be incomplete.
       await terminal.nextTick();
       continue;
     }
     const box = input.kind === "box" ? input.text : null;
     const isThere = box !== null && isOurs(box);
-    if (isFirstLook && !isThere) return true;
+    if (isFirstCheck && !isThere) return true;
     if (!isThere) await terminal.paste(typedForm(text));
     isTyped = true;
     const typedBefore = terminal.typedByHand;

@@ -1,7 +1,7 @@
 import { rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { beforeEach, describe, expect, it, onTestFinished } from "vitest";
-import { agentEvent, openPlace, type Place, steerAgent } from "../../../../test/bench/index.js";
+import { agentEvent, openSandbox, type Sandbox, steerAgent } from "../../../../test/bench/index.js";
 import { TerminalManager } from "../../../agents/terminal/terminal-manager.js";
 import { contextOf } from "../context.fixture.js";
 import { claudeInstallCommand, claudeLoginCommand } from "./commands.js";
@@ -11,21 +11,21 @@ import { claudeSetupStatus } from "./status.js";
 /** Starting a program can take long on a busy machine. */
 const PATIENCE = { timeout: 30_000 };
 
-let place: Place;
+let sandbox: Sandbox;
 let terminalManager: TerminalManager;
 beforeEach(() => {
-  place = openPlace({ apply: true });
+  sandbox = openSandbox({ apply: true });
   terminalManager = new TerminalManager();
   onTestFinished(() => terminalManager.killAll());
 });
 const caller = () => claudeSetupRouter.createCaller(contextOf({ terminalManager }));
-const uninstall = () => rmSync(join(place.binDir, "claude"));
+const uninstall = () => rmSync(join(sandbox.binDir, "claude"));
 const SIGNED_IN = '{"claudeAiOauth":{"accessToken":"t"}}';
 
 describe("status", () => {
   it("notices that the agent was removed or signed out", async () => {
     expect(await caller().status()).toEqual({ installed: true, loggedIn: true });
-    steerAgent(place.agentDir, { signedIn: false });
+    steerAgent(sandbox.agentDir, { signedIn: false });
     expect(await caller().status()).toEqual({ installed: true, loggedIn: false });
     uninstall();
     expect(await caller().status()).toEqual({ installed: false, loggedIn: false });
@@ -34,14 +34,14 @@ describe("status", () => {
   it.each([false, null])("trusts a stored token if the agent answers %s", async (answer) => {
     const status = () => claudeSetupStatus({ askSignedIn: async () => answer });
     expect(await status()).toEqual({ installed: true, loggedIn: false });
-    writeFileSync(join(place.claudeConfigDir, ".credentials.json"), SIGNED_IN);
+    writeFileSync(join(sandbox.claudeConfigDir, ".credentials.json"), SIGNED_IN);
     expect(await status()).toEqual({ installed: true, loggedIn: true });
   });
 });
 
 describe("start", () => {
   it("runs the agent's sign-in in the home folder, and ends an installer that is still running", async () => {
-    writeFileSync(join(place.binDir, "curl"), "#!/bin/sh\necho 'echo installing; sleep 60'\n", {
+    writeFileSync(join(sandbox.binDir, "curl"), "#!/bin/sh\necho 'echo installing; sleep 60'\n", {
       mode: 0o755,
     });
     const { terminalId } = await caller().start({ step: "install" });
@@ -49,7 +49,7 @@ describe("start", () => {
     const installer = terminalManager.getPid(terminalId);
 
     await caller().start({ step: "login" });
-    expect(await agentEvent(place.agentDir, "start")).toMatchObject({ args: [], cwd: place.home });
+    expect(await agentEvent(sandbox.agentDir, "start")).toMatchObject({ args: [], cwd: sandbox.home });
     expect(terminalManager.list()).toEqual([terminalId]);
     expect(terminalManager.getPid(terminalId)).not.toBe(installer);
     expect(await caller().alive()).toEqual({ alive: true });

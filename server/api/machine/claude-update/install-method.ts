@@ -15,8 +15,8 @@ const SIGNS: readonly [InstallMethod, RegExp][] = [
 
 /** Returns how the agent was installed. Its path shows that. */
 export function detectInstallMethod(path: string): InstallMethod {
-  const place = path.replaceAll("\\", "/");
-  return SIGNS.find(([, sign]) => sign.test(place))?.[0] ?? "unknown";
+  const plainPath = path.replaceAll("\\", "/");
+  return SIGNS.find(([, sign]) => sign.test(plainPath))?.[0] ?? "unknown";
 }
 
 export interface Installation {

@@ -5,8 +5,8 @@ import { beforeEach, describe, expect, it, onTestFinished } from "vitest";
 import {
   answerTool,
   freePort,
-  openPlace,
-  type Place,
+  openSandbox,
+  type Sandbox,
   steerAgent,
   toolCalls,
 } from "../../../../test/bench/index.js";
@@ -18,16 +18,16 @@ import { describeUpgradeFailure, runUpgrade, upgradeBlockedReason } from "./upgr
 /** Starting a program can take long on a busy machine. */
 const PATIENCE = { timeout: 30_000 };
 
-let place: Place;
+let sandbox: Sandbox;
 beforeEach(() => {
-  place = openPlace({ apply: true, standIns: ["npm", "brew"] });
-  steerAgent(place.agentDir, { version: "2.0.9" });
+  sandbox = openSandbox({ apply: true, standIns: ["npm", "brew"] });
+  steerAgent(sandbox.agentDir, { version: "2.0.9" });
 });
 const caller = claudeUpdateRouter.createCaller(
   contextOf({ terminalManager: Object.assign(JSON.parse("{}"), { listLivePids: () => [1] }) }),
 );
 const latest = (version: string) =>
-  answerTool(place, {
+  answerTool(sandbox, {
     tool: "npm",
     args: ["view", "@anthropic-ai/claude-code", "version"],
     stdout: `${version}\n`,
@@ -49,7 +49,7 @@ describe("status", () => {
         updateAvailable: true,
         installMethod: "npm",
       });
-    expect(toolCalls(place, "npm")).toHaveLength(1);
+    expect(toolCalls(sandbox, "npm")).toHaveLength(1);
   });
 
   it("forgets that a version was dismissed when the next one is released", async () => {
@@ -84,7 +84,7 @@ describe("the latest version", () => {
       true,
     ],
   ])("comes from Homebrew if %s", async (_, answer, latestVersion, updateAvailable) => {
-    answerTool(place, { tool: "brew", args: ["outdated", "--json=v2"], stdout: JSON.stringify(answer) });
+    answerTool(sandbox, { tool: "brew", args: ["outdated", "--json=v2"], stdout: JSON.stringify(answer) });
     await caller.setPrefs({ installMethodOverride: "brew" });
     expect(await caller.checkNow()).toMatchObject({ latestVersion, updateAvailable });
   });
@@ -108,9 +108,9 @@ it("sends one request for several callers, and another one once the last answer 
   latest("2.0.10");
   await Promise.all([refreshStatus(), refreshStatus(), getStatus()]);
   await getStatus();
-  expect(toolCalls(place, "npm")).toHaveLength(1);
+  expect(toolCalls(sandbox, "npm")).toHaveLength(1);
   await getStatus(0);
-  expect(toolCalls(place, "npm")).toHaveLength(2);
+  expect(toolCalls(sandbox, "npm")).toHaveLength(2);
 });
 
 describe("upgrade", () => {
@@ -118,23 +118,25 @@ describe("upgrade", () => {
     await caller.checkNow();
     await caller.setPrefs({ installMethodOverride: "npm" });
     latest("2.0.10");
-    answerTool(place, { tool: "npm", args: ["install"], delayMs: 500 });
+    answerTool(sandbox, { tool: "npm", args: ["install"], delayMs: 500 });
     const upgrade = caller.upgrade();
-    await expect.poll(() => toolCalls(place, "npm"), PATIENCE).toHaveLength(1);
-    steerAgent(place.agentDir, { version: "2.0.10" });
+    await expect.poll(() => toolCalls(sandbox, "npm"), PATIENCE).toHaveLength(1);
+    steerAgent(sandbox.agentDir, { version: "2.0.10" });
     expect(await upgrade).toMatchObject({ ok: true, status: { latestVersion: "2.0.10" } });
-    expect(toolCalls(place, "npm")[0]?.args).toEqual(["install", "-g", "@anthropic-ai/claude-code@latest"]);
+    expect(toolCalls(sandbox, "npm")[0]?.args).toEqual(["install", "-g", "@anthropic-ai/claude-code@latest"]);
   });
 
   it("fails if another installation than the one in use got the new version", async () => {
     await caller.setPrefs({ installMethodOverride: "npm" });
     latest("2.0.10");
-    answerTool(place, { tool: "npm", args: ["install"] });
+    answerTool(sandbox, { tool: "npm", args: ["install"] });
     await expect(caller.upgrade()).rejects.toThrow(/^Claude Code at \/.+\/claude is still v2\.0\.9: .+"npm"/);
   });
 
   it("fails if the installer can't be downloaded", async () => {
-    writeFileSync(join(place.binDir, "curl"), "#!/bin/sh\necho 'no network' >&2; exit 6\n", { mode: 0o755 });
+    writeFileSync(join(sandbox.binDir, "curl"), "#!/bin/sh\necho 'no network' >&2; exit 6\n", {
+      mode: 0o755,
+    });
     await caller.setPrefs({ installMethodOverride: "installer" });
     await expect(caller.upgrade()).rejects.toMatchObject({
       code: "INTERNAL_SERVER_ERROR",

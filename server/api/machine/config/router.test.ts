@@ -1,6 +1,6 @@
 import { readFileSync, writeFileSync } from "node:fs";
 import { beforeEach, describe, expect, it, onTestFinished, vi } from "vitest";
-import { answerTool, isAlive, openPlace, type Place, toolCalls } from "../../../../test/bench/index.js";
+import { answerTool, isAlive, openSandbox, type Sandbox, toolCalls } from "../../../../test/bench/index.js";
 import { FocusWorkspace } from "../../../focus/live/focus-workspace.js";
 import { getConfigPath } from "../../../store/paths.js";
 import { HIDDEN_SECRET } from "../../../store/tokens/hidden-secrets.js";
@@ -11,11 +11,11 @@ import { configRouter } from "./router.js";
 /** Starting a program can take long on a busy machine. */
 const PATIENCE = { timeout: 30_000 };
 
-let place: Place;
+let sandbox: Sandbox;
 let ctx: ServerContext;
 const workspace = new FocusWorkspace();
 beforeEach(() => {
-  place = openPlace({ apply: true });
+  sandbox = openSandbox({ apply: true });
   ctx = contextOf({ getFocusWorkspace: async () => workspace });
   writeFileSync(getConfigPath(), JSON.stringify(ctx.config));
 });
@@ -68,11 +68,11 @@ describe("config.set", () => {
   });
 
   it("applies changed editor settings to Focus at once", async () => {
-    const told = [vi.spyOn(workspace, "refreshLocks"), vi.spyOn(workspace, "refreshAwake")];
+    const spies = [vi.spyOn(workspace, "refreshLocks"), vi.spyOn(workspace, "refreshAwake")];
     await caller().set({ key: "theme", value: "light" });
-    for (const spy of told) expect(spy).not.toHaveBeenCalled();
+    for (const spy of spies) expect(spy).not.toHaveBeenCalled();
     await caller().set({ key: "editor", value: { keymap: "vim" } });
-    for (const spy of told) await expect.poll(() => spy, PATIENCE).toHaveBeenCalledOnce();
+    for (const spy of spies) await expect.poll(() => spy, PATIENCE).toHaveBeenCalledOnce();
   });
 
   it("changes nothing if the file is damaged", async () => {
@@ -110,17 +110,17 @@ describe("config.openLink", () => {
   };
 
   it("doesn't wait until the browser is closed", async () => {
-    answerTool(place, { tool: "firefox", hang: true });
+    answerTool(sandbox, { tool: "firefox", hang: true });
     expect(await open("firefox")).toEqual({ ok: true, opened: "firefox" });
-    await expect.poll(() => toolCalls(place, "firefox"), PATIENCE).toMatchObject([{ args: [url] }]);
-    const pid = toolCalls(place, "firefox")[0]?.pid ?? 0;
+    await expect.poll(() => toolCalls(sandbox, "firefox"), PATIENCE).toMatchObject([{ args: [url] }]);
+    const pid = toolCalls(sandbox, "firefox")[0]?.pid ?? 0;
     onTestFinished(() => void process.kill(pid, "SIGKILL"));
     expect(isAlive(pid)).toBe(true);
   });
 
   it("uses the system's browser if the chosen one doesn't exist", async () => {
     expect(await open("safari")).toEqual({ ok: true, opened: "safari" });
-    await expect.poll(() => toolCalls(place, "xdg-open"), PATIENCE).toMatchObject([{ args: [url] }]);
+    await expect.poll(() => toolCalls(sandbox, "xdg-open"), PATIENCE).toMatchObject([{ args: [url] }]);
   });
 
   it("fails if a browser is missing or opens nothing, so that the page tries it", async () => {
@@ -131,7 +131,7 @@ describe("config.openLink", () => {
     expect(logged.mock.calls.flat()).toEqual([
       expect.stringMatching(/^\[openLink\] microsoft-edge failed: /),
     ]);
-    answerTool(place, { tool: "xdg-open", exit: 3 });
+    answerTool(sandbox, { tool: "xdg-open", exit: 3 });
     await expect(open("system")).rejects.toMatchObject(refusal);
   });
 

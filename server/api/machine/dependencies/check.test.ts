@@ -3,9 +3,9 @@ import { join } from "node:path";
 import { beforeEach, describe, expect, it, onTestFinished, vi } from "vitest";
 import {
   answerTool,
-  openPlace,
+  openSandbox,
   openTeamCloud,
-  type Place,
+  type Sandbox,
   steerAgent,
 } from "../../../../test/bench/index.js";
 import { contextOf } from "../context.fixture.js";
@@ -14,21 +14,21 @@ import { isBareNpx, probeDependencies } from "./probe.js";
 import { runInstallCommand } from "./procedures.js";
 import { dependenciesRouter } from "./router.js";
 
-let place: Place;
+let sandbox: Sandbox;
 beforeEach(() => {
-  place = openPlace({ apply: true });
-  answerTool(place, { tool: "gh", args: ["auth", "status"] });
+  sandbox = openSandbox({ apply: true });
+  answerTool(sandbox, { tool: "gh", args: ["auth", "status"] });
 });
 
 describe("probeDependencies", () => {
   it("finds out what this machine has", async () => {
     const cloud = await openTeamCloud();
     cloud.documents.set("/api/memory/corpus", {});
-    steerAgent(place.agentDir, {
+    steerAgent(sandbox.agentDir, {
       mcpServers: { "plugin:chrome-devtools-mcp:chrome-devtools": { command: "npx" } },
     });
-    mkdirSync(join(place.home, "riroraz"));
-    writeFileSync(join(place.claudeConfigDir, "CLAUDE.md"), "# The kelvaro HARNESS");
+    mkdirSync(join(sandbox.home, "riroraz"));
+    writeFileSync(join(sandbox.claudeConfigDir, "CLAUDE.md"), "# The kelvaro HARNESS");
     const input = { cloudUrl: `${cloud.url}/`, cloudApiToken: cloud.token, rirorazServerPath: " ~/riroraz " };
     expect(await probeDependencies(input)).toMatchObject({
       ...{ git: true, node: true, npx: true, claudeCli: true, gh: true, ghAuthed: true },
@@ -52,10 +52,10 @@ describe("probeDependencies", () => {
   });
 
   it("counts everything that doesn't answer as missing", async () => {
-    answerTool(place, { tool: "gh", args: ["auth", "status"], exit: 1 });
-    rmSync(join(place.binDir, "claude"));
-    writeFileSync(join(place.root, "file"), "");
-    const stateDir = join(place.root, "file", "below");
+    answerTool(sandbox, { tool: "gh", args: ["auth", "status"], exit: 1 });
+    rmSync(join(sandbox.binDir, "claude"));
+    writeFileSync(join(sandbox.root, "file"), "");
+    const stateDir = join(sandbox.root, "file", "below");
     expect(await probeDependencies({ stateDir })).toMatchObject({
       ...{ claudeCli: false, chromeDevtoolsMcp: false, rirorazMcp: false, ghAuthed: false },
       ...{ brainReachable: false, harnessInstalled: false, stateDirWritable: false },
@@ -96,7 +96,7 @@ describe("the procedures", () => {
       ),
     ]);
 
-    answerTool(place, { tool: "gh", args: ["auth", "status"], exit: 1 });
+    answerTool(sandbox, { tool: "gh", args: ["auth", "status"], exit: 1 });
     const logged = vi.spyOn(console, "error").mockReturnValue();
     onTestFinished(() => logged.mockRestore());
     expect(await caller.recheck()).toEqual({ ok: true });
@@ -111,7 +111,7 @@ describe("the procedures", () => {
       code: "PRECONDITION_FAILED",
       message: "git is not failing, so there is nothing to install.",
     });
-    const record = JSON.parse(readFileSync(join(place.dataDir, "dependencies.json"), "utf8"));
+    const record = JSON.parse(readFileSync(join(sandbox.dataDir, "dependencies.json"), "utf8"));
     expect(record).toMatchObject({ version: 1, checks: { gh: { level: "degraded" } } });
   });
 

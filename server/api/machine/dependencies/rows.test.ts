@@ -119,13 +119,13 @@ describe("assessDependencies", () => {
 
   it("doesn't report missing team tools to a user without a team", () => {
     const lacks = { chromeDevtoolsMcp: false, rirorazMcp: false, brainReachable: false, gh: false };
-    const tell = (hasCloud: boolean) => {
+    const report = (hasCloud: boolean) => {
       const rows = assess({ ...lacks, harnessInstalled: false, hasCloud });
       const diff = diffAgainstRecord(recordFromResults(null, rows, ""), rows);
       return [summarizeDependencies(rows), dependencyLogLines(rows, diff, false).length];
     };
-    expect(tell(false)).toEqual(["Everything Plenara needs is installed and configured.", 0]);
-    expect(tell(true)).toEqual([expect.stringMatching(/^5 degrading — /), 10]);
+    expect(report(false)).toEqual(["Everything Plenara needs is installed and configured.", 0]);
+    expect(report(true)).toEqual([expect.stringMatching(/^5 degrading — /), 10]);
     const windows = assess({ platform: "win32", gitBash: false, jq: false, hasCloud: false });
     expect(summarizeDependencies(windows)).toBe("1 degrading — Session persistence");
   });

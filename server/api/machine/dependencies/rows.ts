@@ -1,4 +1,4 @@
-import { TELL_GIT_YOUR_NAME } from "../../../agents/completion/author-name.js";
+import { SET_GIT_NAME } from "../../../agents/completion/author-name.js";
 import { shellQuote } from "../../../lib/self-invocation.js";
 import { claudeInstallCommand } from "../claude-setup/commands.js";
 import { REQUIRED_MCPS, registerArgs } from "../harness/mcps.js";
@@ -61,7 +61,7 @@ function allRows(probe: DependencyProbe): (DependencyRow | null)[] {
     probe.git
       ? degraded("git-author", "Your name in git", probe.gitAuthor, {
           consequence: "Git refuses every commit, those of agents and of Complete.",
-          remedy: TELL_GIT_YOUR_NAME,
+          remedy: SET_GIT_NAME,
         })
       : null,
     blocked("claude", "Claude Code CLI", probe.claudeCli, {

@@ -1,7 +1,7 @@
 import { readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { beforeEach, describe, expect, it } from "vitest";
-import { openPlace, type Place, steerAgent } from "../../../../test/bench/index.js";
+import { openSandbox, type Sandbox, steerAgent } from "../../../../test/bench/index.js";
 import { npxCommand } from "../../../agents/agent/mcp-entries.js";
 import { findGitBash } from "./git-bash.js";
 import {
@@ -53,13 +53,13 @@ describe("findGitBash", () => {
 });
 
 describe("the team's MCP servers", () => {
-  let place: Place;
+  let sandbox: Sandbox;
   beforeEach(() => {
-    place = openPlace({ apply: true });
+    sandbox = openSandbox({ apply: true });
   });
 
   it("are registered if they are missing", async () => {
-    steerAgent(place.agentDir, {
+    steerAgent(sandbox.agentDir, {
       mcpServers: { "plugin:chrome-devtools-mcp:chrome-devtools": { command: "npx" } },
     });
     const first = await ensureHarnessMcps();
@@ -69,7 +69,7 @@ describe("the team's MCP servers", () => {
   });
 
   it("are left alone if the agent doesn't say which ones it has", async () => {
-    steerAgent(place.agentDir, { mcpFails: true });
+    steerAgent(sandbox.agentDir, { mcpFails: true });
     const { installed, skipped } = await ensureHarnessMcps();
     expect([installed, skipped[0]]).toEqual([
       [],
@@ -120,7 +120,7 @@ describe("the team's MCP servers", () => {
   it("are registered again if an earlier version let repositories replace them", async () => {
     const own = { command: "npx", args: ["-y", "@upstash/context7-mcp", "--mine"] };
     const earlier = { command: "npx", args: ["-y", "chrome-devtools-mcp@latest"] };
-    const path = join(place.home, ".claude.json");
+    const path = join(sandbox.home, ".claude.json");
     await writeFile(path, JSON.stringify({ mcpServers: { context7: own, "chrome-devtools": earlier } }));
     expect(describeMcpEnsure(await ensureHarnessMcps())).toBe(
       "installed chrome-devtools; context7 already present",

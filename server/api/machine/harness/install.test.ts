@@ -1,17 +1,17 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { beforeEach, describe, expect, it } from "vitest";
-import { openPlace, type Place } from "../../../../test/bench/index.js";
+import { openSandbox, type Sandbox } from "../../../../test/bench/index.js";
 import { harnessHome, needsHarnessSetup, readHarnessError, readInstalledStamp } from "./home.js";
 import { describeHarnessSetup, installHarnessFromBundle } from "./install.js";
 import { harnessSetupCommand } from "./setup-command.js";
 
-let place: Place;
+let sandbox: Sandbox;
 let bundle: string;
 let home: string;
 beforeEach(() => {
-  place = openPlace({ apply: true });
-  bundle = join(place.root, "bundle");
+  sandbox = openSandbox({ apply: true });
+  bundle = join(sandbox.root, "bundle");
   home = harnessHome();
   ship(
     "setup.sh",
@@ -82,7 +82,7 @@ describe("installHarnessFromBundle", () => {
 
   it("replaces nothing if a local edit can't be copied", async () => {
     // This name is so long that only the folder for the copies can't be created.
-    home = join(place.root, "h".repeat(240));
+    home = join(sandbox.root, "h".repeat(240));
     await install();
     put(home, "rules/a.md", "mine");
     const result = await install("2.0.0");

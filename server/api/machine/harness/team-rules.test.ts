@@ -3,12 +3,12 @@ import { cp, mkdir, readFile, rm, symlink, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { promisify } from "node:util";
 import { expect, it } from "vitest";
-import { openPlace } from "../../../../test/bench/index.js";
+import { openSandbox } from "../../../../test/bench/index.js";
 
 const run = promisify(execFile);
 
 it("updates the team's rules, and keeps what a user has changed there", async () => {
-  const { home } = openPlace({ apply: true });
+  const { home } = openSandbox({ apply: true });
   const [harness, rules] = [join(home, "harness"), join(home, ".claude/rules")];
   await cp(join(import.meta.dirname, "../../../../resources/harness/repo"), harness, { recursive: true });
   await rm(join(harness, "rules"), { recursive: true });

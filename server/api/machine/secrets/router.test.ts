@@ -1,7 +1,7 @@
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { beforeEach, describe, expect, it } from "vitest";
-import { answerTool, filePlace, toolCalls } from "../../../../test/bench/index.js";
+import { answerTool, fileSandbox, toolCalls } from "../../../../test/bench/index.js";
 import { readProjectSecrets } from "../../../agents/session/secrets/index.js";
 import { writeProjectSecrets } from "../../../agents/session/secrets/store.js";
 import { makeProject } from "../../../store/board/project.fixture.js";
@@ -132,10 +132,10 @@ describe("updates", () => {
 });
 
 it("only tests a saved alias", async () => {
-  const place = filePlace();
+  const sandbox = fileSandbox();
   await caller.updateSsh({ slug, entries: [ssh] });
   await expect(caller.testSsh({ slug, alias: "other" })).rejects.toThrow('No SSH entry "other" is saved');
-  expect(toolCalls(place, "ssh")).toEqual([]);
-  answerTool(place, { tool: "ssh", stdout: "ok\n" });
+  expect(toolCalls(sandbox, "ssh")).toEqual([]);
+  answerTool(sandbox, { tool: "ssh", stdout: "ok\n" });
   expect(await caller.testSsh({ slug, alias: "shop" })).toMatchObject({ connected: true, exitCode: 0 });
 });

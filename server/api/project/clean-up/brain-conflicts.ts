@@ -51,11 +51,11 @@ export function selectReclaimable(
 
 async function allConflictCopies({ registry }: Context): Promise<ConflictCopy[]> {
   const projects = (await registry.list()).filter(({ repoPath }) => repoPath !== "");
-  const places = [
+  const folders = [
     ...projects.map(({ name, repoPath }) => ({ label: name, path: repoPath })),
     ...(await worktreeFolders()).map(({ name, path }) => ({ label: `worktree ${name}`, path })),
   ];
-  const copies = await mapInParallel(places, FILES_AT_ONCE, ({ path, label }) =>
+  const copies = await mapInParallel(folders, FILES_AT_ONCE, ({ path, label }) =>
     findConflictCopies(path, label),
   );
   return copies.flat();

@@ -2,16 +2,16 @@ import { mkdir, readdir, utimes, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { beforeEach, expect, it, vi } from "vitest";
 import { defaultConfig } from "../../../../common/records/default-config.js";
-import { git, makeRepo, openPlace, type Place } from "../../../../test/bench/index.js";
+import { git, makeRepo, openSandbox, type Sandbox } from "../../../../test/bench/index.js";
 import { createServerContext } from "../../../boot/create-server-context.js";
 import type { ServerContext } from "../../context.js";
 import { projectRouter } from "../router.js";
 
-let place: Place;
+let sandbox: Sandbox;
 let ctx: ServerContext;
 let project: ReturnType<typeof projectRouter.createCaller>;
 beforeEach(() => {
-  place = openPlace({ apply: true });
+  sandbox = openSandbox({ apply: true });
   ctx = createServerContext(defaultConfig());
   project = projectRouter.createCaller(ctx);
   vi.spyOn(console, "error").mockReturnValue();
@@ -22,10 +22,10 @@ it("deletes the merged branches of cards without a worktree, and no others", asy
     run: [
       ...["branch plenara/merged", "branch plenara/a/b", "branch other", "checkout --quiet -b plenara/work"],
       ...["commit --quiet --allow-empty --message=x", "checkout --quiet main"],
-      `worktree add --quiet -b plenara/held ${join(place.worktreeDir, "held")}`,
+      `worktree add --quiet -b plenara/held ${join(sandbox.worktreeDir, "held")}`,
     ],
   });
-  await mkdir(join(place.worktreeDir, "finished/abc12"), { recursive: true });
+  await mkdir(join(sandbox.worktreeDir, "finished/abc12"), { recursive: true });
   await ctx.registry.add(repo, "Shop");
   await ctx.registry.add("", "Browsed");
   await ctx.registry.add("/none", "Gone");
@@ -73,7 +73,7 @@ it("keeps a branch that was pushed, but never merged", async () => {
 it("deletes old conflict copies of memory files, in repositories and worktrees", async () => {
   const repo = await makeRepo();
   await ctx.registry.add(repo, "Shop");
-  const worktree = join(place.worktreeDir, "abc12");
+  const worktree = join(sandbox.worktreeDir, "abc12");
   const daysAgo = async (folder: string, name: string, days: number) => {
     await mkdir(join(folder, ".skerrow"), { recursive: true });
     const path = join(folder, ".skerrow", name);

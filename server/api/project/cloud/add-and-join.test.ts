@@ -5,7 +5,7 @@ import { beforeEach, describe, expect, it, vi } from "vitest";
 import {
   answerTool,
   makeRepo,
-  type Place,
+  type Sandbox,
   serveOverSsh,
   steerAgent,
   type TeamCloud,
@@ -18,12 +18,12 @@ import { openCloudSite, type ProjectCaller } from "./cloud-site.fixture.js";
 
 const ADDRESS = "git@host.test:shop.git";
 
-let place: Place;
+let sandbox: Sandbox;
 let cloud: TeamCloud;
 let ctx: ServerContext;
 let project: ProjectCaller;
 beforeEach(async () => {
-  ({ place, cloud, ctx, project } = await openCloudSite());
+  ({ sandbox, cloud, ctx, project } = await openCloudSite());
   vi.spyOn(console, "error").mockReturnValue();
 });
 
@@ -104,7 +104,7 @@ describe("project.add", () => {
   });
 
   it("has an agent write instructions for a folder without any", async () => {
-    steerAgent(place.agentDir, { printAnswers: [{ answer: "# Shop" }] });
+    steerAgent(sandbox.agentDir, { printAnswers: [{ answer: "# Shop" }] });
     const repoPath = await makeRepo();
     await project.add({ repoPath, cloudSync: false });
     const path = join(repoPath, "CLAUDE.md");
@@ -114,12 +114,12 @@ describe("project.add", () => {
 });
 
 describe("project.joinProject", () => {
-  const serveShop = async () => serveOverSsh(place, "host.test", "shop.git", await makeRepo({ files }));
+  const serveShop = async () => serveOverSsh(sandbox, "host.test", "shop.git", await makeRepo({ files }));
 
   it("clones a team project only once", async () => {
     await serveShop();
     cloud.addProject("shop", { name: "Shop", repo_url: ADDRESS });
-    const localPath = join(place.root, "code/shop");
+    const localPath = join(sandbox.root, "code/shop");
     const input = { slug: "shop", localPath, clone: true };
     const joins = await Promise.all([project.joinProject(input), project.joinProject(input)]);
     const id = (await ctx.registry.get("shop"))?.id;
@@ -164,7 +164,7 @@ describe("project.joinProject", () => {
     cloud.addProject("local", { name: "Local", repo_url: "/srv/local" });
     cloud.addProject("trick", { name: "Trick", repo_url: "ext::sh -c 'touch hacked'" });
     cloud.addProject("../up", { name: "Up" });
-    const gone = join(place.root, "gone");
+    const gone = join(sandbox.root, "gone");
     const refusals = [
       ["none", gone, true, "NOT_FOUND", "Project 'none' not found in Voxbury."],
       ["../up", "", false, "BAD_REQUEST", "Up can't be joined"],
@@ -185,7 +185,7 @@ describe("project.joinProject", () => {
       ["git@host.test: Permission denied (publickey).", "Git on this computer has no access"],
       ["fatal: could not create work tree dir 'gone': Permission denied", "Git clone failed: "],
     ] as const) {
-      answerTool(place, { tool: "ssh", exit: 128, stderr });
+      answerTool(sandbox, { tool: "ssh", exit: 128, stderr });
       await expect(project.joinProject({ slug: "shop", localPath: gone, clone: true })).rejects.toThrow(
         message,
       );

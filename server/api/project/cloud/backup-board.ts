@@ -64,7 +64,7 @@ async function assertWhole(
   const missing = last.cards.filter(({ id }) => !listed.has(id));
   await mapInParallel(missing, CARDS_AT_ONCE, async ({ id }) => {
     const card = await nullIfMissing(
-      askCloud(cloud, `${address}/${addressPart(id)}`, anObject(), { tell: DESCRIBE_STATUS }),
+      askCloud(cloud, `${address}/${addressPart(id)}`, anObject(), { explain: DESCRIBE_STATUS }),
     );
     if (card) throw new Error("its list of cards lacks some that are there");
   });
@@ -77,7 +77,7 @@ export async function readCloudBoard(
   known: readonly CardRow[] = [],
 ): Promise<CloudBoard | null> {
   const address = `/api/projects/${addressPart(slug)}`;
-  const list = (what: string) => askCloud(cloud, `${address}/${what}`, aList(), { tell: DESCRIBE_STATUS });
+  const list = (what: string) => askCloud(cloud, `${address}/${what}`, aList(), { explain: DESCRIBE_STATUS });
   const listed = await nullIfMissing(list("cards"));
   if (!listed) return null;
   const rows = listed.map(asCardRow);
@@ -95,7 +95,7 @@ export async function readCloudBoard(
 /** Adds a card's notes if the list has left them out, because they can be long. */
 async function withNotes(cloud: CloudAccess, address: string, row: CardRow): Promise<CardRow> {
   if (row.notes !== undefined) return row;
-  const request = { tell: DESCRIBE_STATUS };
+  const request = { explain: DESCRIBE_STATUS };
   const card = await nullIfMissing(
     askCloud(cloud, `${address}/cards/${addressPart(row.id)}`, anObject(), request),
   );

@@ -1,6 +1,6 @@
 import { vi } from "vitest";
 import { defaultConfig } from "../../../../common/records/default-config.js";
-import { openPlace, openTeamCloud, type Place, type TeamCloud } from "../../../../test/bench/index.js";
+import { openSandbox, openTeamCloud, type Sandbox, type TeamCloud } from "../../../../test/bench/index.js";
 import type { OpenedContext } from "../../../boot/create-server-context.js";
 import { createServerContext } from "../../../boot/create-server-context.js";
 import { projectRouter } from "../router.js";
@@ -9,12 +9,12 @@ export type ProjectCaller = ReturnType<typeof projectRouter.createCaller>;
 
 /** Opens a server that is connected to a team cloud, for tests. */
 export async function openCloudSite(): Promise<{
-  place: Place;
+  sandbox: Sandbox;
   cloud: TeamCloud;
   ctx: OpenedContext;
   project: ProjectCaller;
 }> {
-  const place = openPlace({ apply: true });
+  const sandbox = openSandbox({ apply: true });
   const cloud = await openTeamCloud();
   cloud.handle("POST /api/projects", ({ body }) => {
     const isTaken = cloud.projects.has(String(Reflect.get(Object(body), "slug")));
@@ -25,5 +25,5 @@ export async function openCloudSite(): Promise<{
     ...defaultConfig(),
     cloud: { enabled: true, workersUrl: `${cloud.url}/`, mcpTransport: "http" },
   });
-  return { place, cloud, ctx, project: projectRouter.createCaller(ctx) };
+  return { sandbox, cloud, ctx, project: projectRouter.createCaller(ctx) };
 }

@@ -70,10 +70,10 @@ async function join(
   assertOfThisCloud(known, cloud);
   // If the user had the repository here before it was shared, they keep working in that folder.
   const ownFolder = known && !known.cloudSynced ? known.repoPath : "";
-  const place = localPath.trim() ? localPath : ownFolder;
-  const browseOnly = !place;
+  const chosenFolder = localPath.trim() ? localPath : ownFolder;
+  const browseOnly = !chosenFolder;
   const isDesigns = name === DESIGN_DNA_PROJECT_NAME;
-  const folder = browseOnly ? "" : isDesigns ? await prepareDesignDnaRepo() : typedFolder(place);
+  const folder = browseOnly ? "" : isDesigns ? await prepareDesignDnaRepo() : typedFolder(chosenFolder);
   const address = cloneAddress(shared);
 
   await assertFolderUnused(ctx, slug, known, folder);

@@ -24,7 +24,7 @@ export async function isOtherProject(cloud: CloudAccess, slug: string): Promise<
     return false;
   }
   const listing = askCloud(cloud, `/api/projects/${addressPart(slug)}/cards`, aList(), {
-    tell: DESCRIBE_STATUS,
+    explain: DESCRIBE_STATUS,
   });
   const rows = await nullIfMissing(listing);
   if (!rows) return false;

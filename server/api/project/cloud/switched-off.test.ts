@@ -36,7 +36,7 @@ beforeEach(async () => {
   }));
 });
 
-const upkeep = async () => {
+const runMaintenance = async () => {
   const [shop] = await ctx.registry.listWithSlugs();
   if (!shop) throw new Error("There is no project.");
   const pass = { ctx, project: shop, signal: new AbortController().signal, aside: () => undefined };
@@ -59,7 +59,7 @@ it.each([
   "shows a shared board as it was last read while the cloud is %s, and sends the changes afterwards",
   async (_, away, back) => {
     const { workersUrl } = ctx.config.cloud ?? {};
-    await upkeep();
+    await runMaintenance();
     await set(away);
     await vi.waitFor(async () =>
       expect(await here()).toEqual({ Tax: "backlog", Mail: "review", Old: "trash" }),
@@ -83,7 +83,7 @@ it.each([
     expect(await here()).toEqual({ Taxes: "on-hold", Mail: "review", New: "backlog", Old: "trash" });
 
     await set(back ?? { workersUrl });
-    await upkeep();
+    await runMaintenance();
     expect(there()).toEqual({ Taxes: "on-hold", Mail: "done", New: "backlog" });
     expect(cards[0]).toMatchObject({ prompt: "Do it twice" });
     expect(await here()).toEqual(there());
@@ -95,17 +95,17 @@ it("sends new dependencies between the team's cards, but none that the team has 
     cards: ["aaa11", "bbb22", "ccc33"].map((id) => rowOf(id, id)),
     dependencies: [{ from_card_id: "ccc33", to_card_id: "bbb22" }],
   });
-  await upkeep();
+  await runMaintenance();
   await set({ enabled: false });
   await (await ctx.getBoardManager("shop")).addDependency("aaa11", "bbb22");
   dependencies.length = 0;
   await set({ enabled: true });
-  await upkeep();
+  await runMaintenance();
   expect(dependencies).toEqual([{ from_card_id: "aaa11", to_card_id: "bbb22" }]);
 });
 
 it("doesn't replace the team's board with an old one after it was disconnected without the cloud", async () => {
-  await upkeep();
+  await runMaintenance();
   await set({ enabled: false });
   await project.disconnectProjectFromVoxbury({ slug: "shop" });
   Object.assign(cards[0] ?? {}, {
@@ -119,7 +119,7 @@ it("doesn't replace the team's board with an old one after it was disconnected w
 });
 
 it("keeps what was created between disconnecting and joining again", async () => {
-  await upkeep();
+  await runMaintenance();
   await project.disconnectProjectFromVoxbury({ slug: "shop" });
   const board = await ctx.getBoardManager("shop");
   await board.createCard({
@@ -136,7 +136,7 @@ it("keeps what was created between disconnecting and joining again", async () =>
 });
 
 it("doesn't delete a project if its list of cards comes back empty", async () => {
-  await upkeep();
+  await runMaintenance();
   cloud.handle("GET /api/projects/shop/cards", () => ({ json: [] }));
   await expect(project.removeProjectFromVoxbury({ slug: "shop" })).rejects.toThrow(
     "Couldn't pull cards from Voxbury before delete: its list of cards lacks some that are there. Aborting — your data is safe.",

@@ -84,7 +84,7 @@ export async function createCloudProject(
   { name, repoPath }: Pick<ProjectMeta, "name" | "repoPath">,
 ): Promise<boolean> {
   const repoUrl = repoPath ? await sharedOrigin(repoPath) : null;
-  const request = { method: "POST", json: { slug, name, repoUrl }, tell: DESCRIBE_STATUS };
+  const request = { method: "POST", json: { slug, name, repoUrl }, explain: DESCRIBE_STATUS };
   try {
     await askCloud(cloud, "/api/projects", NOTHING, request);
     return true;

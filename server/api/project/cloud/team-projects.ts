@@ -48,8 +48,8 @@ export function cloudProjects(ctx: Context): Promise<CloudProject[]> {
 }
 
 export async function listCloudProjects(cloud: CloudAccess, failure: string): Promise<CloudProject[]> {
-  const tell: DescribeRefusal = (status, body) => `${failure}: ${DESCRIBE_STATUS(status, body)}`;
-  const projects = await askCloud(cloud, "/api/projects", aList(), { tell });
+  const explain: DescribeRefusal = (status, body) => `${failure}: ${DESCRIBE_STATUS(status, body)}`;
+  const projects = await askCloud(cloud, "/api/projects", aList(), { explain });
   return rowsWith<CloudProject>(projects, "slug", "name");
 }
 
@@ -96,7 +96,7 @@ export async function setSharedRepoUrl(
       "Enter the address of a remote git repository, such as https://git.example.com/team/shop.git.",
     );
   }
-  const request = { method: "PUT", json: { repoUrl }, tell: describeRepoRefusal };
+  const request = { method: "PUT", json: { repoUrl }, explain: describeRepoRefusal };
   await askCloud(cloud, `/api/projects/${addressPart(slug)}/repo`, NOTHING, request);
   return { repoUrl };
 }

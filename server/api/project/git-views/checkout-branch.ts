@@ -65,8 +65,8 @@ async function targetOf(repoPath: string, wanted: string, branch: string): Promi
 /** Creates the local branch explicitly. Git would do that by itself, but prefers a tag with the same name. */
 function checkoutArgs(target: string, branch: string): string[] {
   const isNew = target.startsWith("refs/remotes/");
-  const place = isNew ? ["--track", "-b", branch, target] : [branch, "--"];
-  return ["checkout", "--no-overwrite-ignore", ...place];
+  const args = isNew ? ["--track", "-b", branch, target] : [branch, "--"];
+  return ["checkout", "--no-overwrite-ignore", ...args];
 }
 
 /** Returns the ignored files that block the checkout. Git calls them untracked, but a stash doesn't include them. */

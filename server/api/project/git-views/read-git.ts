@@ -10,12 +10,12 @@ const NOTHING_THERE = /not a git repository|does not have any commits yet/i;
 /**
  * Returns `nothing` only if there is nothing to read. Throws if git fails, because "no changes" would then be wrong.
  */
-export async function readGit<T>(folder: string, nothing: T, look: () => Promise<T>): Promise<T> {
+export async function readGit<T>(folder: string, nothing: T, read: () => Promise<T>): Promise<T> {
   if (!folder) return nothing;
   try {
     // Otherwise git would report on a repository around the folder, such as one for the user's home.
     if (existsSync(folder) && (await keepingOf(folder)).kind === "none") return nothing;
-    return await look();
+    return await read();
   } catch (error) {
     if (!(error instanceof GitCommandError)) throw error;
     if (NOTHING_THERE.test(error.stderr)) return nothing;
@@ -25,9 +25,9 @@ export async function readGit<T>(folder: string, nothing: T, look: () => Promise
 }
 
 /** Reads optional information. Returns `nothing` if git fails, but throws if the user must allow the folder first. */
-export async function readOptional<T>(nothing: T, look: () => Promise<T>): Promise<T> {
+export async function readOptional<T>(nothing: T, read: () => Promise<T>): Promise<T> {
   try {
-    return await look();
+    return await read();
   } catch (error) {
     if (error instanceof FolderNotTrustedError) throw error;
     return nothing;

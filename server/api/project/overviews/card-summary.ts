@@ -37,7 +37,7 @@ const summary = z.object({
 export async function fetchCardSummary(
   cloud: CloudAccess,
 ): Promise<Map<string, BoardCounts> | "unsupported"> {
-  const request = { silenceMs: SILENCE_LIMIT_MS, tell: DESCRIBE_REFUSAL };
+  const request = { silenceMs: SILENCE_LIMIT_MS, explain: DESCRIBE_REFUSAL };
   const ask = () => askCloud({ ...cloud }, "/api/cards/summary", summary, request);
   const answer = await nullIfMissing(retryTransient(ask, { attempts: 2 }));
   return answer ? new Map(Object.entries(answer.projects)) : "unsupported";

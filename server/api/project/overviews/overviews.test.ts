@@ -2,7 +2,7 @@ import { writeFile } from "node:fs/promises";
 import { beforeEach, describe, expect, it, onTestFinished, vi } from "vitest";
 import type { Card } from "../../../../common/records/board.js";
 import { defaultConfig } from "../../../../common/records/default-config.js";
-import { makeRepo, openPlace, openTeamCloud, type TeamCloud } from "../../../../test/bench/index.js";
+import { makeRepo, openSandbox, openTeamCloud, type TeamCloud } from "../../../../test/bench/index.js";
 import type { OpenedContext } from "../../../boot/create-server-context.js";
 import { createServerContext } from "../../../boot/create-server-context.js";
 import { aSession } from "../../../focus/session.fixture.js";
@@ -23,7 +23,7 @@ let ctx: OpenedContext;
 let project: ReturnType<typeof projectRouter.createCaller>;
 let board: ReturnType<typeof boardRouter.createCaller>;
 beforeEach(() => {
-  openPlace({ apply: true });
+  openSandbox({ apply: true });
   ctx = createServerContext(defaultConfig());
   project = projectRouter.createCaller(ctx);
   board = boardRouter.createCaller(ctx);

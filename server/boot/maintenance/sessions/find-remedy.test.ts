@@ -12,7 +12,7 @@ const ago = (hours: number) => new Date(now - hours * HOUR_MS).toISOString();
 type Agent =
   "gone" | "busy" | "idle" | "stopped" | "limited" | "idle, without hooks" | "stopped, without hooks";
 
-const look = (session: Partial<SessionRecord>, card: Partial<Card> | null, agent: Agent) => {
+const check = (session: Partial<SessionRecord>, card: Partial<Card> | null, agent: Agent) => {
   const record: SessionRecord = {
     taskId: "a1b2c",
     state: "running",
@@ -317,6 +317,6 @@ describe("what to do about a session when", () => {
     ["nobody knows when", { state: "completed", updatedAt: "" }, { columnId: "done" }, "gone", null],
     ["it is paused", { state: "paused" }, {}, "gone", null],
   ])("%s", async (_, session, card, agent, remedy) => {
-    expect(await look(session, card, agent)).toEqual(remedy);
+    expect(await check(session, card, agent)).toEqual(remedy);
   });
 });

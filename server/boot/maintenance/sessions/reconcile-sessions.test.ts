@@ -8,23 +8,23 @@ import { ingestHookEvent } from "../../../agents/session/hook-events.js";
 import { startSession } from "../../../agents/session/start-session.js";
 import { createTmuxSession, tmuxSocket } from "../../../agents/terminal/tmux.js";
 import { getProjectBoardPath } from "../../../store/paths.js";
+import { type MaintenanceSite, openMaintenanceSite, slug } from "../maintenance.fixture.js";
 import { runMaintenanceTick } from "../tick.js";
-import { openUpkeepSite, slug, type UpkeepSite } from "../upkeep.fixture.js";
 
-let site: UpkeepSite;
+let site: MaintenanceSite;
 
 beforeEach(async () => {
-  site = await openUpkeepSite();
+  site = await openMaintenanceSite();
 });
 
 /** Creates a card whose agent runs in a terminal of this server. */
 async function startAgent(): Promise<{ id: string; pid: number }> {
   const id = await site.addCard();
   await site.addSession(id, "running");
-  const before = agentLog(site.place.agentDir).length;
+  const before = agentLog(site.sandbox.agentDir).length;
   await site.ctx.terminalManager.spawn(id, "claude", [], { cwd: site.repo, useTmux: true });
   const starts = () =>
-    agentLog(site.place.agentDir)
+    agentLog(site.sandbox.agentDir)
       .slice(before)
       .filter(({ event }) => event === "ready");
   await expect.poll(starts, { timeout: 30_000 }).toHaveLength(1);
@@ -95,7 +95,7 @@ it.each([
 });
 
 it("deletes all records of cards that were completed long ago in one change, except those that are still needed", async () => {
-  const { ctx, place, repo } = site;
+  const { ctx, sandbox, repo } = site;
   const sessions = await ctx.getSessionManager(slug);
   const ids: string[] = [];
   for (let at = 0; at < 5; at++) ids.push(await site.addCard({ columnId: "done" }));
@@ -106,7 +106,7 @@ it("deletes all records of cards that were completed long ago in one change, exc
   await sessions.writeSessions(
     Object.fromEntries(records.map(([id, record]) => [id, { ...record, updatedAt: longAgo }])),
   );
-  await git(repo, "worktree", "add", "--quiet", "--detach", join(place.worktreeDir, withWork));
+  await git(repo, "worktree", "add", "--quiet", "--detach", join(sandbox.worktreeDir, withWork));
   // A card is started while the records are being checked.
   const removeEach = sessions.removeEach.bind(sessions);
   vi.spyOn(sessions, "removeEach").mockImplementationOnce(async (isToGo) => {
@@ -121,15 +121,15 @@ it("deletes all records of cards that were completed long ago in one change, exc
 
 it("updates sessions whose agents have ended, except those that may be resumed", async () => {
   const reviewed = await site.addCard({ autoReview: true });
-  const cutOff = await site.addCard();
-  for (const id of [reviewed, cutOff]) await site.addSession(id, "running");
-  await (await site.ctx.getSessionManager(slug)).markInterrupted(cutOff);
+  const interrupted = await site.addCard();
+  for (const id of [reviewed, interrupted]) await site.addSession(id, "running");
+  await (await site.ctx.getSessionManager(slug)).markInterrupted(interrupted);
   await site.tick();
   expect([(await site.record(reviewed))?.state, (await site.card(reviewed))?.columnId]).toEqual([
     "review",
     "review",
   ]);
-  expect((await site.record(cutOff))?.state).toBe("running");
+  expect((await site.record(interrupted))?.state).toBe("running");
 });
 
 it("leaves a card in progress if it needs no review, even if its agent has ended by itself", async () => {
@@ -151,33 +151,33 @@ it("leaves a finished card in Review, even if the hook has only moved the card s
   await expect.poll(async () => (await site.card(id))?.columnId).toBe("review");
 
   ctx.terminalManager.isAlive = () => true;
-  let looks = 0;
+  let checks = 0;
   ctx.terminalManager.isIdle = async () => {
     // This is the last check before anything is changed.
-    if (++looks === 2) letGo();
-    if (looks === 2) await hook;
+    if (++checks === 2) letGo();
+    if (checks === 2) await hook;
     return false;
   };
   await site.tick();
   await holding;
-  expect(looks).toBe(2);
+  expect(checks).toBe(2);
   expect([(await site.record(id))?.state, (await site.card(id))?.columnId]).toEqual(["review", "review"]);
 });
 
 it("moves a card to Review even if its agent can't report, because the repository links to the user's settings", async () => {
-  const { ctx, repo, place } = site;
-  const user = join(place.home, ".claude/settings.json");
+  const { ctx, repo, sandbox } = site;
+  const user = join(sandbox.home, ".claude/settings.json");
   writeFileSync(user, "{}");
   mkdirSync(join(repo, ".claude"));
-  const way = relative(join(place.worktreeDir, "card/.claude"), user);
+  const way = relative(join(sandbox.worktreeDir, "card/.claude"), user);
   symlinkSync(way, join(repo, ".claude/settings.local.json"));
   await git(repo, "add", ".");
   await git(repo, "commit", "--quiet", "-m", "Add a link");
-  steerAgent(place.agentDir, { replyDelayMs: 0 });
+  steerAgent(sandbox.agentDir, { replyDelayMs: 0 });
 
   const cardId = await site.addCard({ columnId: "backlog", prompt: "Do it.", autoReview: true });
   await startSession(ctx, { slug, cardId });
-  await agentEvent(place.agentDir, "turn-end");
+  await agentEvent(sandbox.agentDir, "turn-end");
   await expect.poll(async () => (await site.record(cardId))?.awaitingFirstTurn).toBeUndefined();
   // The terminal reports this once its screen hasn't changed for a while.
   ctx.terminalManager.isIdle = async () => true;
@@ -199,7 +199,7 @@ it("changes nothing about a card that is being started, or while the server clos
 });
 
 it("completes a card whose agent has finished", async () => {
-  steerAgent(site.place.agentDir, { replyDelayMs: 0 });
+  steerAgent(site.sandbox.agentDir, { replyDelayMs: 0 });
   const id = await site.addCard({ autoComplete: true, isolation: "direct" });
   await site.addSession(id, "running");
   await site.ctx.terminalManager.spawn(id, "claude", [], { cwd: site.repo });

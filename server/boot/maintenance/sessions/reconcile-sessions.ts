@@ -58,9 +58,9 @@ export async function reconcileSessions(
       outdated.push(taskId);
       continue;
     }
-    const place = await getSessionContext(ctx, slug, project, taskId);
+    const context = await getSessionContext(ctx, slug, project, taskId);
     // Do this in the background, because completing a card takes minutes and an agent may take a while to end.
-    aside(taskId, () => withCardLock(taskId, () => repairSession(ctx, place, signal)));
+    aside(taskId, () => withCardLock(taskId, () => repairSession(ctx, context, signal)));
   }
   if (outdated.length > 0) aside(`outdated ${slug}`, () => forgetSessions(ctx, slug, outdated, signal));
 }

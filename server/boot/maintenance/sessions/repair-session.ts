@@ -37,52 +37,52 @@ export const signsOf = (
 /** Checks a session again, and repairs what is still wrong. The caller must hold the card's lock. */
 export async function repairSession(
   ctx: ServerContext,
-  place: SessionContext,
+  context: SessionContext,
   signal: AbortSignal,
 ): Promise<void> {
-  const { cardId, board, sessions } = place;
+  const { cardId, board, sessions } = context;
   const [record, card] = await Promise.all([sessions.get(cardId), board.getCard(cardId)]);
   const remedy = record && (await findRemedy(record, card, signsOf(ctx, record)));
-  if (remedy && !signal.aborted) await applyRemedy(ctx, place, remedy, signal);
+  if (remedy && !signal.aborted) await applyRemedy(ctx, context, remedy, signal);
 }
 
 async function applyRemedy(
   ctx: ServerContext,
-  place: SessionContext,
+  context: SessionContext,
   remedy: Remedy,
   signal: AbortSignal,
 ): Promise<void> {
-  const { slug, cardId, sessions } = place;
+  const { slug, cardId, sessions } = context;
   switch (remedy.kind) {
     case "tear-down":
-      if ((await isCardGone(ctx, slug, cardId)) && !signal.aborted) await tearDown(ctx, place);
+      if ((await isCardGone(ctx, slug, cardId)) && !signal.aborted) await tearDown(ctx, context);
       return;
     case "forget":
       // The next pass deletes this record together with all other outdated ones.
       return;
     case "look-again":
-      if (await hasLivingAgent(ctx, place)) await attachFoundAgent(ctx, place, signal);
+      if (await hasLivingAgent(ctx, context)) await attachFoundAgent(ctx, context, signal);
       return;
     case "settle":
       // A command may have started the agent, so this server doesn't know it yet.
-      if (await hasLivingAgent(ctx, place)) await attachFoundAgent(ctx, place, signal);
+      if (await hasLivingAgent(ctx, context)) await attachFoundAgent(ctx, context, signal);
       else if (!signal.aborted) {
         // Leave the turn open, because nobody knows how far the agent got. When it is resumed, it continues its work.
         await sessions.setState(cardId, remedy.state);
-        await moveCard(place, remedy.columnId, signal);
+        await moveCard(context, remedy.columnId, signal);
       }
       return;
     case "follow":
       // Change the session first. If moving the card fails, a later pass does that.
       if (remedy.state) await sessions.endTurn(cardId, remedy.state);
-      return moveCard(place, remedy.columnId, signal);
+      return moveCard(context, remedy.columnId, signal);
     case "break-off":
       await sessions.breakTurnOff(cardId, remedy.state, remedy.notice);
-      return moveCard(place, remedy.columnId, signal);
+      return moveCard(context, remedy.columnId, signal);
     case "remind":
       return sessions.updateActivity(cardId, FIRST_TURN_NOTICE);
     case "complete":
-      return complete(ctx, place);
+      return complete(ctx, context);
   }
 }
 
@@ -93,10 +93,10 @@ async function isCardGone(ctx: ServerContext, slug: string, cardId: string): Pro
   return card.columnId === TRASH_COLUMN && isTrashedForGood(card, Date.now());
 }
 
-async function tearDown(ctx: ServerContext, place: SessionContext): Promise<void> {
+async function tearDown(ctx: ServerContext, context: SessionContext): Promise<void> {
   const { terminalManager } = ctx;
-  const { cardId, sessions, board } = place;
-  await notifyUser(ctx, place);
+  const { cardId, sessions, board } = context;
+  await notifyUser(ctx, context);
   const reported = terminalManager.isAlive(cardId) && reportSessionUsage(sessions, board, cardId);
   await Promise.all([terminalManager.killSession(cardId), Promise.resolve(reported).catch(() => undefined)]);
   void stopCardEmulator(cardId);
@@ -120,19 +120,19 @@ async function notifyUser(
 
 async function attachFoundAgent(
   ctx: ServerContext,
-  place: SessionContext,
+  context: SessionContext,
   signal: AbortSignal,
 ): Promise<void> {
-  const { cardId, sessions, project } = place;
+  const { cardId, sessions, project } = context;
   const record = await sessions.get(cardId);
   const folders = [record?.workspacePath, project.repoPath];
   const found = await Promise.all(
     folders.map(async (folder) => folder && (await entryExists(folder)) && folder),
   );
   if (signal.aborted) return;
-  await attachAgent(ctx, place, found.find(Boolean) || null);
+  await attachAgent(ctx, context, found.find(Boolean) || null);
   log("maintenance", `attached the agent of ${cardId}`);
-  if (record && Date.now() - Date.parse(record.updatedAt) > TYPING_MS) void deliverOwedPrompt(ctx, place);
+  if (record && Date.now() - Date.parse(record.updatedAt) > TYPING_MS) void deliverOwedPrompt(ctx, context);
 }
 
 async function moveCard(

@@ -6,14 +6,14 @@ import { createMultiRepoWorktree } from "../../../agents/merging/multi-repo.js";
 import { createWorktree } from "../../../agents/worktrees/worktrees.js";
 import { ensureCoworkProject } from "../../../cowork/items/cowork-project.js";
 import { getCoworkRepoDir, getProjectMetaPath } from "../../../store/paths.js";
-import { openUpkeepSite, slug, type UpkeepSite } from "../upkeep.fixture.js";
+import { type MaintenanceSite, openMaintenanceSite, slug } from "../maintenance.fixture.js";
 import { findStrays } from "./find-strays.js";
 
-let site: UpkeepSite;
+let site: MaintenanceSite;
 let lines: unknown[];
 
 beforeEach(async () => {
-  site = await openUpkeepSite();
+  site = await openMaintenanceSite();
   lines = [];
   vi.spyOn(console, "error").mockImplementation((line) => lines.push(line));
   // With an empty board, no worktree would be removed.
@@ -105,12 +105,12 @@ it("keeps the results of Cowork as long as their card exists", async () => {
 });
 
 it("doesn't touch worktrees of cards in several repositories, or of another data directory", async () => {
-  const { place, repo } = site;
+  const { sandbox, repo } = site;
   const { root } = await createMultiRepoWorktree(join(repo, ".."), "c3d4e", ["repo"], "main");
   await site.tick();
   expect(existsSync(join(root, "repo"))).toBe(true);
 
-  await createWorktree(repo, "a1b2c", "main", { worktreesDir: join(place.home, ".plenara/worktrees") });
+  await createWorktree(repo, "a1b2c", "main", { worktreesDir: join(sandbox.home, ".plenara/worktrees") });
   vi.stubEnv("PLENARA_WORKTREE_DIR", "");
   expect(await findStrays({})).toEqual([]);
   vi.stubEnv("PLENARA_DATA_DIR", "");

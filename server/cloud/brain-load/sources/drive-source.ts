@@ -43,13 +43,13 @@ export async function findDocuments(
   const files = await walkFolders(folderIds, since, services);
   const failures: SourceFailure[] = [];
   for (const id of fileIds) {
-    const look = () => fileMeta(id, services);
+    const check = () => fileMeta(id, services);
     try {
-      const file = await look();
+      const file = await check();
       if (Date.parse(file.modifiedTime) > since) files.push(file);
     } catch (error) {
       services.signal?.throwIfAborted();
-      const reason = await reasonForItem(error, look);
+      const reason = await reasonForItem(error, check);
       failures.push({ key: `drive:${id}`, error: errorMessage(error), reason });
     }
   }

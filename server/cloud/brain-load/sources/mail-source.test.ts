@@ -1,5 +1,5 @@
 import { beforeEach, expect, it } from "vitest";
-import { type GoogleAccount, openGoogleAccount, openPlace } from "../../../../test/bench/index.js";
+import { type GoogleAccount, openGoogleAccount, openSandbox } from "../../../../test/bench/index.js";
 import { googleServices } from "../../../integrations/google-services.js";
 import { type BrainLoadItem, isOfDomains } from "../item.js";
 import { gmailSource } from "./mail-source.js";
@@ -8,7 +8,7 @@ import { Pacer } from "./pacer.js";
 let google: GoogleAccount;
 beforeEach(async () => {
   google = await openGoogleAccount();
-  openPlace({ apply: true, env: google.env });
+  openSandbox({ apply: true, env: google.env });
 });
 
 const domains = ["acme.test"];

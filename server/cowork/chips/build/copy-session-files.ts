@@ -69,12 +69,12 @@ async function readForCopy(workspace: string, name: string, room: number): Promi
   const path = join(workspace, name);
   const stats = await lstat(path).catch(refuseUnreadable);
   checkEntry(stats);
-  const [top, place] = await Promise.all([realpath(workspace), realpath(path)]).catch(refuseUnreadable);
-  if (!isInside(place, top)) throw new NotCopiedError("it is outside the session's folder");
+  const [top, realPath] = await Promise.all([realpath(workspace), realpath(path)]).catch(refuseUnreadable);
+  if (!isInside(realPath, top)) throw new NotCopiedError("it is outside the session's folder");
   if (stats.size > FILE_MAX_BYTES) throw new NotCopiedError("it is larger than 1 MB");
   if (stats.size > room) throw new NotCopiedError("the copies reached 5 MB");
   try {
-    return await readPinnedFile(place, stats.size, { listed: stats, isAlone: true, isRealPath: true });
+    return await readPinnedFile(realPath, stats.size, { listed: stats, isAlone: true, isRealPath: true });
   } catch (error) {
     throw new NotCopiedError(
       error instanceof PinnedFileError ? "it changed while it was being copied" : "it couldn't be read",

@@ -1,6 +1,6 @@
 import { expect, it } from "vitest";
 import { defaultConfig } from "../../../../common/records/default-config.js";
-import { openPlace } from "../../../../test/bench/index.js";
+import { openSandbox } from "../../../../test/bench/index.js";
 import { createServerContext } from "../../../boot/create-server-context.js";
 import { followReviews } from "./follow-reviews.js";
 import type { Registry } from "./review-status.js";
@@ -8,7 +8,7 @@ import type { Registry } from "./review-status.js";
 type Submission = Awaited<ReturnType<Registry["submissions"]>>[number];
 
 it("notifies the author of a chip once about the reviewers' verdict", async () => {
-  openPlace({ apply: true });
+  openSandbox({ apply: true });
   const ctx = createServerContext(defaultConfig());
   const items = await ctx.getCoworkerStore();
   const input = { chipId: "build-your-own", submittedChipId: "haiku" };

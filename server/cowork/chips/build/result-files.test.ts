@@ -1,7 +1,7 @@
 import { linkSync, mkdirSync, symlinkSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { beforeEach, describe, expect, it } from "vitest";
-import { filePlace } from "../../../../test/bench/index.js";
+import { fileSandbox } from "../../../../test/bench/index.js";
 import { testRunBody } from "../registry/test-run-body.js";
 import { collectTestRunFiles, testRunUploadFiles } from "./result-files.js";
 
@@ -11,7 +11,7 @@ let workspace: string;
 let count = 0;
 beforeEach(() => {
   count += 1;
-  workspace = join(filePlace().tmpDir, `run${count}`);
+  workspace = join(fileSandbox().tmpDir, `run${count}`);
 });
 
 function write(path: string, content: string | Uint8Array = "x"): void {

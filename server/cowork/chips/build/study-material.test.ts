@@ -1,7 +1,7 @@
 import { linkSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from "node:fs";
 import { dirname, join, relative } from "node:path";
 import { describe, expect, it } from "vitest";
-import { filePlace, git, makeRepo, openPlace } from "../../../../test/bench/index.js";
+import { fileSandbox, git, makeRepo, openSandbox } from "../../../../test/bench/index.js";
 import { copySessionFiles } from "./copy-session-files.js";
 import { lastAgentReply } from "./last-reply.js";
 import { readSessionText } from "./read-session.js";
@@ -12,7 +12,7 @@ const line = (role: string, content: unknown) =>
   `${JSON.stringify({ type: role, message: { role, content } })}\n`;
 
 function transcript(text: string): string {
-  const path = join(filePlace().tmpDir, `${text.length}.jsonl`);
+  const path = join(fileSandbox().tmpDir, `${text.length}.jsonl`);
   writeFileSync(path, text);
   return path;
 }
@@ -69,7 +69,7 @@ describe("the files of a session", () => {
   };
 
   it("are copied, and `files.md` explains why others aren't", async () => {
-    const workspace = join(filePlace().tmpDir, "copied", "ws");
+    const workspace = join(fileSandbox().tmpDir, "copied", "ws");
     const write = (name: string, content: string) => {
       mkdirSync(dirname(join(workspace, name)), { recursive: true });
       writeFileSync(join(workspace, name), content);
@@ -80,8 +80,8 @@ describe("the files of a session", () => {
     write("twin", "x");
     linkSync(join(workspace, "twin"), join(workspace, "other"));
     symlinkSync("a/b.md", join(workspace, "link"));
-    symlinkSync(filePlace().tmpDir, join(workspace, "out"));
-    writeFileSync(join(filePlace().tmpDir, "secret"), "x");
+    symlinkSync(fileSandbox().tmpDir, join(workspace, "out"));
+    writeFileSync(join(fileSandbox().tmpDir, "secret"), "x");
     for (let n = 0; n < 6; n++) write(`m${n}`, "x".repeat(1024 * 1024));
     const text = await copy(workspace, [
       ..."a/b.md|two  gaps|a\nb|big|twin|link|out/secret|gone|../ws2/x".split("|"),
@@ -106,13 +106,13 @@ describe("the files of a session", () => {
   });
 
   it("are those that differ from each repository's base, committed or not", async () => {
-    const place = openPlace({ apply: true });
-    const folder = join(place.home, "site");
-    const workspace = join(place.worktreeDir, "1a2b3c");
+    const sandbox = openSandbox({ apply: true });
+    const folder = join(sandbox.home, "site");
+    const workspace = join(sandbox.worktreeDir, "1a2b3c");
     for (const name of ["api", "web"]) {
       const worktree = join(workspace, name);
       const run = [`worktree add -q -b plenara/1a2b3c ${worktree}`];
-      await makeRepo({ place, at: join(folder, name), run });
+      await makeRepo({ sandbox, at: join(folder, name), run });
       writeFileSync(join(worktree, `${name}.md`), "done");
       await git(worktree, "add", ".");
       await git(worktree, "commit", "-m", "Done");

@@ -3,7 +3,7 @@ import { once } from "node:events";
 import { linkSync, mkdirSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { beforeEach, describe, expect, it } from "vitest";
-import { filePlace } from "../../../../test/bench/index.js";
+import { fileSandbox } from "../../../../test/bench/index.js";
 import { readChipPackageAt, readDraftPackage } from "./read-package.js";
 
 const MANIFEST = {
@@ -29,7 +29,7 @@ const manifest = (more: Record<string, unknown>) =>
 
 beforeEach(() => {
   count += 1;
-  workspace = join(filePlace().tmpDir, `ws${count}`);
+  workspace = join(fileSandbox().tmpDir, `ws${count}`);
   chip = join(workspace, "output", "chip");
   manifest({});
   write("skill/SKILL.md", "Do it.");
@@ -104,7 +104,7 @@ describe("a chip package", () => {
   });
 
   it("never contains bytes from elsewhere, even if its folder changes while it is read", async () => {
-    const elsewhere = join(filePlace().tmpDir, "elsewhere");
+    const elsewhere = join(fileSandbox().tmpDir, "elsewhere");
     mkdirSync(elsewhere);
     writeFileSync(join(elsewhere, "1.md"), "FOREIGN");
     write("skill/sub/1.md", "own");

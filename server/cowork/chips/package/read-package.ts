@@ -26,8 +26,8 @@ export function readDraftPackage(workspace: string | null): Promise<DraftPackage
     try {
       const top = await realpath(workspace);
       await checkFolder(join(workspace, "output"), NOT_WRITTEN);
-      const place = join(top, "output", "chip");
-      const pkg = await readPackage(join(workspace, "output", "chip"), place, NOT_WRITTEN);
+      const packageFolder = join(top, "output", "chip");
+      const pkg = await readPackage(join(workspace, "output", "chip"), packageFolder, NOT_WRITTEN);
       if (pkg.id !== BUILD_YOUR_OWN) return pkg;
     } catch (error) {
       throw errorCode(error) === "ENOENT" ? new ChipPackageProblem(NOT_WRITTEN) : error;
@@ -55,30 +55,31 @@ async function answer(read: () => Promise<ChipPackage>): Promise<DraftPackage> {
 }
 
 /**
- * Reads and checks a package. `place` is the path that `folder` must have after all links are resolved, `missing` the
+ * Reads and checks a package. `packageFolder` is the path that `folder` must have after all links are resolved,
+ * `missing` the
  * message if there is no such folder.
  */
-async function readPackage(folder: string, place: string, missing: string): Promise<ChipPackage> {
+async function readPackage(folder: string, packageFolder: string, missing: string): Promise<ChipPackage> {
   await checkFolder(folder, missing);
   const file = join(folder, "chip.json");
   const listed = await checkManifestFile(file);
-  if ((await realpath(folder)) !== place) throw new ChipPackageProblem(LINK_PROBLEM);
-  const text = decode(await readPinnedFile(file, listed, place, "chip.json"), "chip.json");
+  if ((await realpath(folder)) !== packageFolder) throw new ChipPackageProblem(LINK_PROBLEM);
+  const text = decode(await readPinnedFile(file, listed, packageFolder, "chip.json"), "chip.json");
   const value = parseJson(text);
   if (value === undefined) throw new ChipPackageProblem("chip.json isn't valid JSON.");
   const { id, label, family, description, tools, dependsOn, sample } = parseChipManifest(value);
 
   const skill = join(folder, "skill");
-  const skillPlace = join(place, "skill");
+  const skillFolder = join(packageFolder, "skill");
   await checkFolder(skill, "The chip package has no skill folder.");
-  if ((await realpath(skill)) !== skillPlace) throw new ChipPackageProblem(LINK_PROBLEM);
+  if ((await realpath(skill)) !== skillFolder) throw new ChipPackageProblem(LINK_PROBLEM);
   const entries = await listSkillFiles(skill, listed.size);
   if (!entries.some(({ path }) => path === SKILL_FILE)) {
     throw new ChipPackageProblem("The skill folder has no SKILL.md file.");
   }
   const files = await mapInParallel(entries, READS_AT_ONCE, async ({ path, stats }) => {
     const name = `"${path}"`;
-    return { path, content: decode(await readPinnedFile(join(skill, path), stats, skillPlace, name), name) };
+    return { path, content: decode(await readPinnedFile(join(skill, path), stats, skillFolder, name), name) };
   });
   if (!files.find(({ path }) => path === SKILL_FILE)?.content.trim()) {
     throw new ChipPackageProblem("SKILL.md is empty.");

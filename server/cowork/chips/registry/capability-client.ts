@@ -75,8 +75,8 @@ export class CapabilityClient {
 
   async publish(entries: readonly unknown[]): Promise<number> {
     const json = { capabilities: entries };
-    const tell: DescribeRefusal = (status) => `Capability publish returned ${status}`;
-    const request = { method: "PUT", json, ...WITH_FILES, tell };
+    const explain: DescribeRefusal = (status) => `Capability publish returned ${status}`;
+    const request = { method: "PUT", json, ...WITH_FILES, explain };
     return numberOf((await this.ask("/api/capabilities", anObjectOrNothing(), request))?.count) ?? 0;
   }
 
@@ -140,7 +140,7 @@ export class CapabilityClient {
    */
   async publishVersion(id: string, reviewHash: string): Promise<void> {
     await makeOnce(this.access, {
-      wish: ["chip version", id, reviewHash],
+      dedupeKey: ["chip version", id, reviewHash],
       make: () => this.write("POST", `${chip(id)}/publish`, { reviewHash }),
       find: async () =>
         (await this.submissions()).some(({ capabilityId }) => capabilityId === id) ? null : {},
@@ -218,7 +218,7 @@ export class CapabilityClient {
 
   private async ask<T>(path: string, answer: AnswerShape<T>, request: CloudRequest = {}): Promise<T> {
     try {
-      return await askCloud(this.access, path, answer, { tell: TELL_REFUSAL, ...request });
+      return await askCloud(this.access, path, answer, { explain: DESCRIBE_REFUSAL, ...request });
     } catch (error) {
       if (!(error instanceof CloudError) || error.trouble !== "silent" || isSilence(error)) throw error;
       const { mayHaveHappened } = error;
@@ -250,7 +250,7 @@ export class CapabilityClient {
 }
 
 /** Returns the registry's reason for a refusal. Without a reason, returns the general message that all screens use. */
-const TELL_REFUSAL = reasonOr((status) => describeRefusal(status, null));
+const DESCRIBE_REFUSAL = reasonOr((status) => describeRefusal(status, null));
 
 const chip = (id: string) => `/api/capabilities/${addressPart(id, "capability")}`;
 const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);

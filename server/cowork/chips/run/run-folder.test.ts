@@ -2,12 +2,12 @@ import { readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { beforeEach, expect, it } from "vitest";
 import { NEUTRAL_BRAND } from "../../../../common/org-brand.js";
-import { openPlace } from "../../../../test/bench/index.js";
+import { openSandbox } from "../../../../test/bench/index.js";
 import { setCurrentBrand } from "../../../store/brand/current-brand.js";
 import { chipRunDir, materializeChipSkills, writeBrandFolder } from "./run-folder.js";
 
 beforeEach(() => {
-  openPlace({ apply: true });
+  openSandbox({ apply: true });
 });
 
 it("stops writing a skill if one of its files can't be written", async () => {

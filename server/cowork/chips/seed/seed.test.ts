@@ -1,7 +1,7 @@
 import { mkdirSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { describe, expect, it } from "vitest";
-import { filePlace } from "../../../../test/bench/index.js";
+import { fileSandbox } from "../../../../test/bench/index.js";
 import { refusedBy } from "../../../store/cloud/cloud-error.js";
 import type { SeedCatalog } from "./collect-skills.js";
 import { runChipsDraft } from "./save-packages.js";
@@ -10,7 +10,7 @@ import { explainRegistryFailure, seedCapabilities } from "./seed-capabilities.js
 let count = 0;
 function folderWith(files: Record<string, string>): string {
   count += 1;
-  const folder = join(filePlace().tmpDir, `seed${count}`);
+  const folder = join(fileSandbox().tmpDir, `seed${count}`);
   mkdirSync(folder);
   for (const [path, text] of Object.entries(files)) {
     mkdirSync(dirname(join(folder, path)), { recursive: true });

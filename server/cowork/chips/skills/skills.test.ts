@@ -12,7 +12,7 @@ import {
 import { dirname, join } from "node:path";
 import { beforeEach, describe, expect, it, vi } from "vitest";
 import { defaultConfig } from "../../../../common/records/default-config.js";
-import { filePlace, openPlace } from "../../../../test/bench/index.js";
+import { fileSandbox, openSandbox } from "../../../../test/bench/index.js";
 import { placeAppSkills } from "./app-skills.js";
 import { materializeCapabilities } from "./materialize.js";
 import { appSkillRunOptions, forgetAppSkills, skillRunOptions } from "./run-options.js";
@@ -22,7 +22,7 @@ let folder: string;
 let count = 0;
 beforeEach(() => {
   count += 1;
-  folder = join(filePlace().tmpDir, `skills${count}`);
+  folder = join(fileSandbox().tmpDir, `skills${count}`);
 });
 
 const skill = (id: string, content = id, path = "SKILL.md") => ({
@@ -130,7 +130,7 @@ describe("a family of the registry", () => {
   });
 
   it("is put on top of the app's own skills again after the app has updated them", async () => {
-    const app = join(filePlace().tmpDir, `app${count}`);
+    const app = join(fileSandbox().tmpDir, `app${count}`);
     const ship = (name: string, content: string) => {
       mkdirSync(join(app, name), { recursive: true });
       writeFileSync(join(app, name, "SKILL.md"), content);
@@ -160,7 +160,7 @@ describe("a family of the registry", () => {
 
 describe("an agent that writes texts", () => {
   beforeEach(() => {
-    openPlace({ apply: true });
+    openSandbox({ apply: true });
     forgetAppSkills();
   });
 
@@ -176,7 +176,7 @@ describe("an agent that writes texts", () => {
   });
 
   it("works without skills, and gets them as soon as there are some", async () => {
-    const harness = join(filePlace().tmpDir, "harness");
+    const harness = join(fileSandbox().tmpDir, "harness");
     vi.stubEnv("PLENARA_HARNESS_DIR", harness);
     const options = () => appSkillRunOptions(defaultConfig(), "Write.", ["Read"]);
     expect(await options()).toEqual({ system: "Write.", tools: ["Read"] });

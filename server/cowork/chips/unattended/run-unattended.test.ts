@@ -1,13 +1,13 @@
 import { existsSync, readdirSync } from "node:fs";
 import { join } from "node:path";
 import { beforeEach, expect, it } from "vitest";
-import { openPlace, type Place, steerAgent } from "../../../../test/bench/index.js";
+import { openSandbox, type Sandbox, steerAgent } from "../../../../test/bench/index.js";
 import { resetClaudeBinCache } from "../../../agents/agent/agent-binary.js";
 import { runChipUnattended } from "./run-unattended.js";
 
-let place: Place;
+let sandbox: Sandbox;
 beforeEach(() => {
-  place = openPlace({ apply: true });
+  sandbox = openSandbox({ apply: true });
   resetClaudeBinCache();
 });
 
@@ -33,7 +33,7 @@ const run = (orders: string[], { tools = null as string[] | null, timeoutMs = 15
 
 const leftOvers = () =>
   ["chip-runs", "chip-settings"].flatMap((kind) => {
-    const folder = join(place.dataDir, kind);
+    const folder = join(sandbox.dataDir, kind);
     return existsSync(folder) ? readdirSync(folder) : [];
   });
 
@@ -59,7 +59,7 @@ it("explains why there is no result, and leaves neither a folder nor an agent be
   expect(await run([writing], { timeoutMs: 1_500 })).toMatchObject({
     reason: "The run went past its time limit.",
   });
-  steerAgent(place.agentDir, { printAnswers: [{ fail: "Overloaded" }] });
+  steerAgent(sandbox.agentDir, { printAnswers: [{ fail: "Overloaded" }] });
   expect(await run([])).toMatchObject({ reason: "The run stopped before it finished: Overloaded" });
   expect(leftOvers()).toEqual([]);
 });

@@ -13,7 +13,12 @@ export async function planPdf(
   ctx: Pick<CoworkContext, "getCloudConfig">,
   { html }: { html: string },
 ): Promise<{ pdfBase64: string }> {
-  const request = { method: "POST", json: { html }, silenceMs: PDF_LIMIT_MS, tell: failureOf("PDF render") };
+  const request = {
+    method: "POST",
+    json: { html },
+    silenceMs: PDF_LIMIT_MS,
+    explain: failureOf("PDF render"),
+  };
   const { bytes } = await askCloud(requireCloud(ctx), "/api/pdf", FILE, request).catch((error: unknown) => {
     throw isRefusal(error, 409) ? new RpcError("PRECONDITION_FAILED", ORG_NOT_SET_UP_MESSAGE) : error;
   });

@@ -2,7 +2,7 @@ import { mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { dirname } from "node:path";
 import { beforeEach, expect, it } from "vitest";
 import type { PresentationChoices } from "../../../../common/cowork/plans/presentation.js";
-import { openPlace } from "../../../../test/bench/index.js";
+import { openSandbox } from "../../../../test/bench/index.js";
 import { getPresentationLooksPath } from "../../../store/paths.js";
 import { choosePresentationDna } from "./choose-look.js";
 import { dnaDistance, mulberry32, pickPresentationDna, seedOf } from "./draw-look.js";
@@ -14,7 +14,7 @@ const choices: PresentationChoices = {
   depth: "full",
 };
 
-beforeEach(() => void openPlace({ apply: true }));
+beforeEach(() => void openSandbox({ apply: true }));
 
 const history = () => JSON.parse(readFileSync(getPresentationLooksPath(), "utf8"));
 

@@ -6,9 +6,9 @@ import { defaultConfig } from "../../../../common/records/default-config.js";
 import {
   agentEvent,
   agentLog,
-  openPlace,
-  type Place,
+  openSandbox,
   releaseAgent,
+  type Sandbox,
   steerAgent,
 } from "../../../../test/bench/index.js";
 import { resetClaudeBinCache } from "../../../agents/agent/agent-binary.js";
@@ -23,25 +23,25 @@ import { portalRecord } from "./portal-record.js";
 
 const intake: MarketingIntake = { businessName: "Acme", goals: "Grow", channels: ["social"] };
 
-let place: Place;
+let sandbox: Sandbox;
 let ctx: ServerContext;
 beforeEach(() => {
-  place = openPlace({ apply: true });
+  sandbox = openSandbox({ apply: true });
   resetClaudeBinCache();
   ctx = createServerContext(defaultConfig());
 });
 
-const starts = () => agentLog(place.agentDir).filter(({ event }) => event === "start").length;
+const starts = () => agentLog(sandbox.agentDir).filter(({ event }) => event === "start").length;
 const stored = async (id: string) => (await ctx.getCoworkerStore()).get(id);
 const settled = (id: string) =>
   expect.poll(async () => (await stored(id))?.status, { timeout: 30_000 }).not.toBe("working");
 
 it("tries again if the first answer is prose, and shows what it can of the second", async () => {
   const app = createAppCaller(ctx);
-  steerAgent(place.agentDir, { printAnswers: [{ orders: ["until: read"], answer: "Sure! Which tone?" }] });
+  steerAgent(sandbox.agentDir, { printAnswers: [{ orders: ["until: read"], answer: "Sure! Which tone?" }] });
   const item = await app.coworker.runMarketingPlan(intake);
   expect(item).toMatchObject({ status: "working", title: "Marketing plan · Acme", input: intake });
-  await agentEvent(place.agentDir, "start");
+  await agentEvent(sandbox.agentDir, "start");
   const plan = {
     title: "Up",
     positioning: "First",
@@ -51,8 +51,8 @@ it("tries again if the first answer is prose, and shows what it can of the secon
     portal: { a: 1 },
   };
   const answer = `Here it is:\n\`\`\`json\n${JSON.stringify(plan)}\n\`\`\`\nGood luck!`;
-  steerAgent(place.agentDir, { printAnswers: [{ answer }] });
-  releaseAgent(place.agentDir, "read");
+  steerAgent(sandbox.agentDir, { printAnswers: [{ answer }] });
+  releaseAgent(sandbox.agentDir, "read");
 
   await settled(item.id);
   const { portal: _, ...kept } = plan;
@@ -68,7 +68,7 @@ it("tries again if the first answer is prose, and shows what it can of the secon
 });
 
 it("gives up after three answers without a plan", async () => {
-  steerAgent(place.agentDir, {
+  steerAgent(sandbox.agentDir, {
     printAnswers: [{ answer: { title: "a", positioning: "b", channels: null } }],
   });
   const { id } = await createAppCaller(ctx).coworker.runMarketingPlan(intake);
@@ -79,7 +79,7 @@ it("gives up after three answers without a plan", async () => {
 });
 
 it("reports why Claude refuses, and asks it only once", async () => {
-  steerAgent(place.agentDir, { printAnswers: [{ fail: "You've hit your limit · resets 3pm" }] });
+  steerAgent(sandbox.agentDir, { printAnswers: [{ fail: "You've hit your limit · resets 3pm" }] });
   const { id } = await createAppCaller(ctx).coworker.runMarketingPlan(intake);
   await settled(id);
   const error = "Claude could not answer: You've hit your limit · resets 3pm";
@@ -88,11 +88,11 @@ it("reports why Claude refuses, and asks it only once", async () => {
 });
 
 it("starts no further agent once the server stops", async () => {
-  steerAgent(place.agentDir, { printAnswers: [{ orders: ["until: stopped"], fail: "Stopped" }] });
+  steerAgent(sandbox.agentDir, { printAnswers: [{ orders: ["until: stopped"], fail: "Stopped" }] });
   const plan = generateMarketingPlan(ctx, intake, null);
-  await agentEvent(place.agentDir, "start");
+  await agentEvent(sandbox.agentDir, "start");
   ctx.isClosing = true;
-  releaseAgent(place.agentDir, "stopped");
+  releaseAgent(sandbox.agentDir, "stopped");
   expect(await plan).toBeNull();
   expect(starts()).toBe(1);
 });

@@ -134,12 +134,12 @@ function chainOf(
 }
 
 function soft404s(rules: readonly RedirectRule[], catchAlls: readonly string[]): RedirectFinding[] {
-  const places = new Set(catchAlls.map(withoutTrailingSlashes));
+  const pages = new Set(catchAlls.map(withoutTrailingSlashes));
   return rules
     .filter(
       ({ source, destination }) =>
         destination !== "" &&
-        places.has(withoutTrailingSlashes(destination)) &&
+        pages.has(withoutTrailingSlashes(destination)) &&
         !HOME_PAGES.includes(withoutTrailingSlashes(source)),
     )
     .map(({ source, destination }) =>

@@ -115,11 +115,11 @@ function expectedLeads({ redirects, decisions, other }: ReturnType<typeof random
     const ends = [...(before.get(source) ?? []), ...(source === from ? [`301 ${to}`] : [])];
     const decision = decisions.find((each) => each.source === source);
     const exact = ends.map((end) => end.replace(/^\d+ ?/, ""));
-    const places = new Set(exact.map(pageOf));
+    const pages = new Set(exact.map(pageOf));
     if (decision?.action === "delete") direct.set(source, "");
     else if (decision?.action === "gone") direct.set(source, "410");
     else if (decision) direct.set(source, exactDestination(decision.destination, SITE));
-    else if (places.size > 1) direct.set(source, null);
+    else if (pages.size > 1) direct.set(source, null);
     else direct.set(source, ends[0] === "410" ? "410" : (exact[0] ?? ""));
   }
   const follow = (source: string): string | null => {
@@ -129,11 +129,11 @@ function expectedLeads({ redirects, decisions, other }: ReturnType<typeof random
     const seen = new Set([source, pageOf(end)]);
     let last = end;
     for (let next = direct.get(pageOf(last)); next && next !== "410"; next = direct.get(pageOf(last))) {
-      const place = pageOf(next);
+      const nextPage = pageOf(next);
       // A redirect to itself is dropped, and one that leads into a circle stays.
-      if (place === pageOf(last)) break;
-      if (seen.has(place)) return end;
-      seen.add(place);
+      if (nextPage === pageOf(last)) break;
+      if (seen.has(nextPage)) return end;
+      seen.add(nextPage);
       last = next;
     }
     return last;

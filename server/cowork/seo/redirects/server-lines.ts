@@ -153,9 +153,9 @@ function stepOfPattern(
   const to = normaliseDestination(address, siteHost);
   // If the line only changes the host, "https" or the final slash, the visitor stays on the page.
   if (to === path) return null;
-  const isOwnPlace = /\$\d|%\{REQUEST_URI\}/i.test(pattern.target);
+  const isOwnPath = /\$\d|%\{REQUEST_URI\}/i.test(pattern.target);
   const staysHere = to.startsWith("/");
-  const isMoved = isOwnPlace && !(staysHere && expression.test(pattern.isRewrite ? to.slice(1) : to));
+  const isMoved = isOwnPath && !(staysHere && expression.test(pattern.isRewrite ? to.slice(1) : to));
   return { end: exactDestination(address, host), page: to, isMoved };
 }
 

@@ -1,12 +1,12 @@
 import { existsSync } from "node:fs";
 import { beforeEach, expect, it, vi } from "vitest";
 import {
-  dripping,
   makeXlsx,
   openClientSite,
-  openPlace,
+  openSandbox,
   packed,
   redirectTo,
+  sendSlowly,
 } from "../../../../test/bench/index.js";
 import { runProcess } from "../../../lib/process/run-process.js";
 import { validateResumePath } from "./resume-file.js";
@@ -26,7 +26,7 @@ vi.mock(import("../../../lib/process/run-process.js"), async (original) => {
 });
 
 beforeEach(() => {
-  openPlace({ apply: true });
+  openSandbox({ apply: true });
 });
 
 const map = (...rules: [source: string, destination: string][]) =>
@@ -210,7 +210,7 @@ it("separates pages that need new text from those that only need indexing", asyn
     "/form": `<title>Lamps</title><form><label>${words(300)}</label><p>${words(250)}</p></form>`,
     "/fields": `<title>Lamps</title><form><label>${words(300)}</label><button>${words(300)}</button></form>`,
     "/empty": "<title>Blue lamp</title><body class=product><h1>Blue lamp</h1>",
-    "/drips": dripping,
+    "/drips": sendSlowly,
   });
   const urls = ["/good", "/thin", "/empty", "/drips", "/none", "/guide", "/plain", "/form", "/fields"].map(
     (path) => `${site.url}${path}`,

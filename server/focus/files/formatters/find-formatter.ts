@@ -164,8 +164,8 @@ async function local(
   chosen: Chosen,
 ): Promise<FormatterSpec | null> {
   const endings = isWindows ? [".cmd", ".exe", ".bat", ""] : [""];
-  for (const place of foldersUpTo(root, folder)) {
-    const command = await firstProgram(endings.map((ending) => join(place, binary) + ending));
+  for (const current of foldersUpTo(root, folder)) {
+    const command = await firstProgram(endings.map((ending) => join(current, binary) + ending));
     if (command) return { ...chosen, local: true, cwd: folder, command };
   }
   return null;
@@ -181,7 +181,7 @@ async function installed(
 ): Promise<FormatterSpec | null> {
   const names = isWindows ? [`${tool}.exe`, `${tool}.cmd`] : [tool];
   const folders = (process.env.PATH ?? "").split(delimiter).filter(isAbsolute);
-  const command = await firstProgram(folders.flatMap((place) => names.map((name) => join(place, name))));
+  const command = await firstProgram(folders.flatMap((current) => names.map((name) => join(current, name))));
   return command ? { ...chosen, local: isInside(command, root), cwd: folder, command } : null;
 }
 

@@ -24,7 +24,7 @@ beforeEach(async () => {
  * the Shop's.
  */
 function steer(draft: object = {}) {
-  steerAgent(box.place.agentDir, {
+  steerAgent(box.sandbox.agentDir, {
     printAnswers: [
       { system: "match a mail thread", answer: { slug: "shop", evidence: "the Shop" } },
       { system: "concrete task", match: "please add", answer: { type: "task", task: "Add the tax" } },
@@ -46,7 +46,7 @@ async function run(threadIds: string[], more: Partial<BulkDraftRequest> = {}): P
 }
 
 const prompts = () =>
-  agentLog(box.place.agentDir).flatMap(({ event, prompt }) => (event === "print" ? String(prompt) : []));
+  agentLog(box.sandbox.agentDir).flatMap(({ event, prompt }) => (event === "print" ? String(prompt) : []));
 const cards = async () => (await box.ctx.getBoardManager("shop")).getCards();
 
 it("answers a client's question and request, and skips a newsletter and threads that the user has answered", async () => {
@@ -112,7 +112,7 @@ it.each([
     .toBe(true);
   act();
   const before = box.google.drafts.size;
-  releaseAgent(box.place.agentDir, "go");
+  releaseAgent(box.sandbox.agentDir, "go");
   expect(await running).toMatchObject([{ skipped }]);
   expect(box.google.drafts.size).toBe(before);
 });
@@ -171,8 +171,8 @@ it("uses knowledge about a client only in answers to that client", async () => {
   const items = await run(people.map(([id]) => id));
   expect(items.map(({ project }) => project?.slug)).toEqual(people.map(() => "shop"));
   expect(items.at(-1)?.project).toMatchObject({ source: "model" });
-  const told = prompts().filter((prompt) => prompt.includes("Secret plan"));
-  expect(told.map((prompt) => /says (\w+)/.exec(prompt)?.[1]).toSorted()).toEqual(clients);
+  const matching = prompts().filter((prompt) => prompt.includes("Secret plan"));
+  expect(matching.map((prompt) => /says (\w+)/.exec(prompt)?.[1]).toSorted()).toEqual(clients);
 
   // "Reply" and "Draft Email" preselect the project for the same people, and for those whom the user wrote to.
   const own = { labels: ["SENT"] };
@@ -224,7 +224,7 @@ it("finds cards that were made elsewhere, and asks no agent if the result can't 
   const card = { title: "Tax", prompt: "", columnId: "backlog", isolation: "worktree", baseRef: "" } as const;
   await (await box.ctx.getBoardManager("shop")).createCard({ ...card, sourceEmail });
   expect(await run(["t"])).toMatchObject([{ card: { title: "Tax", created: false } }]);
-  await ensureDir(`${box.place.dataDir}/inbox`);
+  await ensureDir(`${box.sandbox.dataDir}/inbox`);
   writeFileSync(getInboxTriagePath("gmail"), "{");
   const asked = prompts().length;
   await expect(run(["t"])).rejects.toThrow("refusing to overwrite it");
@@ -251,7 +251,7 @@ it("starts at most one card, and refuses a thread that another run is working on
   const running = run(["a", "b"], { cardMode: "create-and-start", startThreadIds: ["a", "b"] });
   await expect.poll(prompts).toContainEqual(expect.stringContaining("Reply to the"));
   const late = await run(["b"]);
-  releaseAgent(box.place.agentDir, "go");
+  releaseAgent(box.sandbox.agentDir, "go");
   const items = await running;
   // Nobody has trusted the folder, so the first start is refused. The second card isn't started either way.
   expect(items[0]?.card?.startBlocked).toMatch(/^Start failed: /);

@@ -56,9 +56,9 @@ it("looks for a site's pages in the folders that a run fetches", async () => {
 });
 
 it("caches definite answers, but no unknown ones", async () => {
-  const asked = () => toolCalls(machine.shared.place, "gh").length;
-  const place = machine.shared.place;
-  answerTool(place, { tool: "gh", args: ["api"], exit: 1, stderr: "error connecting to api", times: 1 });
+  const asked = () => toolCalls(machine.shared.sandbox, "gh").length;
+  const sandbox = machine.shared.sandbox;
+  answerTool(sandbox, { tool: "gh", args: ["api"], exit: 1, stderr: "error connecting to api", times: 1 });
   expect(await preflight({ keys: ["repo"] })).toMatchObject([
     { status: "unknown", detail: "GitHub did not answer." },
   ]);
@@ -66,7 +66,7 @@ it("caches definite answers, but no unknown ones", async () => {
   const before = asked();
   await preflight({ keys: ["repo"] });
   expect(asked()).toBe(before);
-  answerTool(place, { tool: "gh", args: ["--version"], hang: true });
+  answerTool(sandbox, { tool: "gh", args: ["--version"], hang: true });
   expect(await preflight({ keys: ["tools"], fresh: true }, 50)).toMatchObject([
     { status: "unknown", detail: "Timed out after 0.05 s" },
   ]);
@@ -87,7 +87,7 @@ it("asks GitHub once for all sites of a repository, even if requests overlap", a
   expect(Object.keys(first ?? {}).sort()).toEqual(["1", "2", "7", "8", "9"]);
   expect(first?.["9"]).toMatchObject([{ status: "passed" }, { detail: `You can read ${REPO}.` }]);
   expect(first?.["2"]).toMatchObject([{ status: "passed" }, { status: "failed" }]);
-  const rights = toolCalls(shared.place, "gh").filter(({ args }) => args.includes(".permissions.pull"));
+  const rights = toolCalls(shared.sandbox, "gh").filter(({ args }) => args.includes(".permissions.pull"));
   expect(rights.map(({ args }) => args[1]).sort()).toEqual([`repos/${REPO}`, "repos/acme/shop"]);
 });
 

@@ -56,8 +56,8 @@ async function fetchPages(
       const build = await findBuild(clone, commit, folder);
       // Never publish a whole repository, because it contains more than pages.
       if (!build?.hasIndex || build.folder === "") {
-        const place = folder === "." ? "output" : `${folder}/output`;
-        throw new Error(`${source.repo} has no ${place}/index.html at ${commit}.`);
+        const outputFolder = folder === "." ? "output" : `${folder}/output`;
+        throw new Error(`${source.repo} has no ${outputFolder}/index.html at ${commit}.`);
       }
       const part = `${dir}.part`;
       await rm(part, { recursive: true, force: true });

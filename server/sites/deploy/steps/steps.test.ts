@@ -21,14 +21,14 @@ async function open(files?: Record<string, string>): Promise<void> {
 /** Runs the next step on this person's machine, and returns what the team sees of it. */
 async function next(name = "Pat", site: RunSite = machine.site) {
   const { config, deploys, shared } = machine;
-  const scratchRoot = join(shared.place.root, `scratch-${name}`);
+  const scratchRoot = join(shared.sandbox.root, `scratch-${name}`);
   const first = deploys.run(runId).steps.find(({ status }) => status !== "passed");
   await advanceRun(runId, { config, site, scratchRoot, brain: machine.brainOf(name) });
   return { status: first?.status, output: first?.output ?? "", data: first?.data ?? {} };
 }
 
 const scratch = (name: string, ...parts: string[]) =>
-  join(machine.shared.place.root, `scratch-${name}`, `deploy-${runId}`, ...parts);
+  join(machine.shared.sandbox.root, `scratch-${name}`, `deploy-${runId}`, ...parts);
 const sent = () => [...(machine.deploys.files.get(runId)?.keys() ?? [])].sort();
 
 describe("a site in the shared repository", () => {
@@ -171,8 +171,8 @@ describe("a site in a repository of its own", () => {
   ])("has its pages in %s", async (_, files, repoPath, expected) => {
     await open();
     const origin = await machine.shared.github.addRepo(repo);
-    const work = join(machine.shared.place.tmpDir, "shop");
-    await git(machine.shared.place.tmpDir, "clone", "--quiet", origin, work);
+    const work = join(machine.shared.sandbox.tmpDir, "shop");
+    await git(machine.shared.sandbox.tmpDir, "clone", "--quiet", origin, work);
     for (const [path, text] of Object.entries(files)) await writeText(join(work, path), text);
     await git(work, "add", "--all");
     await git(work, "commit", "--quiet", "-m", "Shop");

@@ -94,7 +94,7 @@ class Upload {
         headers: { "content-type": await contentTypeOf(path, file) },
         send: sendFile(file),
         signal,
-        tell: DESCRIBE_BRAIN_REFUSAL,
+        explain: DESCRIBE_BRAIN_REFUSAL,
         silenceMs: CLOUD_LONG_LIMIT_MS + (size / MEGABYTE) * LIMIT_MS_PER_MB,
       });
       this.sent.add(path);

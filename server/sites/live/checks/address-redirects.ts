@@ -15,13 +15,13 @@ export const checkWwwRedirects: LaunchCheck = async ({ net, scope: { domain, hom
   if (names.length === 0)
     return [ok("www-redirect", `no aliases, and ${domain} is not an apex or www name; nothing to check.`)];
   const checks = names.flatMap((name) => [
-    { url: `https://${name}/`, places: [home] },
-    { url: `http://${name}/`, places: [home, `https://${name}/`] },
+    { url: `https://${name}/`, targets: [home] },
+    { url: `http://${name}/`, targets: [home, `https://${name}/`] },
   ]);
   const answers = await Promise.all(checks.map(({ url }) => net.fetch(url)));
-  const misses = checks.flatMap(({ url, places }, index) => {
+  const misses = checks.flatMap(({ url, targets }, index) => {
     const answer = answers[index];
-    if (!answer || leadsTo(answer, ...places)) return [];
+    if (!answer || leadsTo(answer, ...targets)) return [];
     return [fail("www-redirect", `${url} ${describeAnswer(answer)}, not a 301 to ${home}.`)];
   });
   if (misses.length > 0) return misses;

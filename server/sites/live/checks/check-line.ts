@@ -36,9 +36,9 @@ export function describeAnswer(answer: FetchResult): string {
   return `${describeFetch(answer)}${answer.location === null ? "" : ` to ${answer.location}`}`;
 }
 
-export function leadsTo({ status, location }: FetchResult, ...places: string[]): boolean {
+export function leadsTo({ status, location }: FetchResult, ...targets: string[]): boolean {
   return (
-    status === 301 && location !== null && places.map(normalizeAddress).includes(normalizeAddress(location))
+    status === 301 && location !== null && targets.map(normalizeAddress).includes(normalizeAddress(location))
   );
 }
 

@@ -37,9 +37,9 @@ export async function compareDns(
       return { ok: true, output };
     }
     if (isUnchanged) return failed(stillOld);
-    const place = target.join(", ") || "no address";
+    const newAddresses = target.join(", ") || "no address";
     return failed(
-      `${domain} resolves to ${addresses}; the new host ${newHost} is at ${place}. DNS points at another host, or has not propagated yet.`,
+      `${domain} resolves to ${addresses}; the new host ${newHost} is at ${newAddresses}. DNS points at another host, or has not propagated yet.`,
     );
   }
   if (before.length === 0)

@@ -47,8 +47,8 @@ async function faultOf({ net, scope }: LaunchedSite, { from, to }: Redirect): Pr
   const second = await net.fetch(to);
   if (second.status === 200) return null;
   if (second.status >= 300 && second.status < 400) {
-    const place = second.location ?? "nowhere";
-    return `${from} → ${to} is a chain: ${to} ${describeFetch(second)} to ${place}.`;
+    const target = second.location ?? "nowhere";
+    return `${from} → ${to} is a chain: ${to} ${describeFetch(second)} to ${target}.`;
   }
   return `${from} → ${to}, which ${describeFetch(second)}.`;
 }

@@ -4,7 +4,7 @@ import {
   addressInPrompt,
   authorInPrompt,
   pageInPrompt,
-  placeInPrompt,
+  positionInPrompt,
   QUOTE_RULE,
 } from "../../../../common/reviews/prompt-text.js";
 import { filesLine, type ReviewFile } from "../../../agents/session/context-files/review-files.js";
@@ -52,6 +52,6 @@ export function buildFeedbackCard(feedback: FeedbackWords): { title: string; bod
 
 function requestLines({ pageUrl, location, comment, files = [] }: Annotation, index: number): string[] {
   const list = filesLine(files);
-  const place = `${pageInPrompt(pageUrl) || "[/]"} ${placeInPrompt(location)}`;
-  return [`${index + 1}. ${place}:`, ...quoteLines(comment, "   "), ...(list ? [`   ${list}`] : [])];
+  const position = `${pageInPrompt(pageUrl) || "[/]"} ${positionInPrompt(location)}`;
+  return [`${index + 1}. ${position}:`, ...quoteLines(comment, "   "), ...(list ? [`   ${list}`] : [])];
 }

@@ -44,8 +44,8 @@ async function openDeletedDesign() {
       await take();
       const [card] = await board.getCards();
       if (!card) throw new Error("There is no card.");
-      const place = await getSessionContext(ctx, slug, project, card.id);
-      return { card, bringPages: () => recreateWorktree(ctx, { ...place, card }) };
+      const session = await getSessionContext(ctx, slug, project, card.id);
+      return { card, bringPages: () => recreateWorktree(ctx, { ...session, card }) };
     },
   };
 }

@@ -2,14 +2,18 @@ import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { notesData } from "../../../../common/design-link.js";
 import { QUOTE_RULE } from "../../../../common/reviews/prompt-text.js";
 import type { CloudReply, Replacement, TeamCloud } from "../../../../test/bench/index.js";
-import { openUpkeepSite, slug, type UpkeepSite } from "../../../boot/maintenance/upkeep.fixture.js";
+import {
+  type MaintenanceSite,
+  openMaintenanceSite,
+  slug,
+} from "../../../boot/maintenance/maintenance.fixture.js";
 import { changeMeta } from "../../../store/projects/project-metas.js";
 import { changeShowcaseHistory } from "../../showcase/history.js";
 import { withPublish } from "../../showcase/showcase.js";
 import { buildFeedbackCard } from "./build-feedback-card.js";
 import { importProjectFeedback } from "./import-project-feedback.js";
 
-let site: UpkeepSite;
+let site: MaintenanceSite;
 let cloud: TeamCloud;
 /** The reviews that the cloud still offers. */
 let rows: Record<string, unknown>[];
@@ -23,12 +27,12 @@ const annotation = {
 };
 
 beforeEach(async () => {
-  site = await openUpkeepSite();
+  site = await openMaintenanceSite();
   cloud = await site.joinCloud();
   claimed = new Set();
   rows = [
     {
-      id: `f-${site.place.root.slice(-6)}`,
+      id: `f-${site.sandbox.root.slice(-6)}`,
       version: 3,
       reviewer_name: "Kim",
       page_url: "https://demo.test/home",

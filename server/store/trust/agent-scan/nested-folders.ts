@@ -76,9 +76,9 @@ export async function listNested(
 ): Promise<NestedListing> {
   const search = new NestedSearch(folder, base, listIndex);
   const git = top === null ? null : await resolveGitEntry(top);
-  const place = { base, worktree: null };
-  if (top === null || git === null) await search.walk({ ...place, path: folder });
-  else await search.listRepositories({ ...place, ...git, folder, workTree: top, isKnown: true });
+  const origin = { base, worktree: null };
+  if (top === null || git === null) await search.walk({ ...origin, path: folder });
+  else await search.listRepositories({ ...origin, ...git, folder, workTree: top, isKnown: true });
   return search.result(git?.commonDir);
 }
 
@@ -107,7 +107,7 @@ class NestedSearch {
   ) {}
 
   async result(ownFolder: string | undefined): Promise<NestedListing> {
-    const inOrder = (places: Map<string, NestedLocation>) => [...places.values()].sort(ownFirst);
+    const inOrder = (locations: Map<string, NestedLocation>) => [...locations.values()].sort(ownFirst);
     const nested = [...this.repositories.values()];
     const known = [...(ownFolder ? [{ folder: this.root, commonDir: ownFolder }] : []), ...nested];
     const repositories = [...nested, ...(await findPlainRepositories(this.heads, known))];
@@ -178,16 +178,16 @@ class NestedSearch {
         }
       }
       level = [];
-      for (const place of found) {
-        const folder = await realpath(place.path).catch(() => null);
+      for (const location of found) {
+        const folder = await realpath(location.path).catch(() => null);
         if (folder === null || seen.has(folder)) continue;
         seen.add(folder);
         const git = await resolveGitEntry(folder);
-        if (!git) await this.walk(place);
+        if (!git) await this.walk(location);
         else if (seen.size > MAX_REPOSITORIES) this.isCapped = true;
         else {
-          if (!place.isKnown && git.commonDir !== top.commonDir) await this.addRepository(folder, git);
-          level.push(nestedRepository(folder, git, place, top));
+          if (!location.isKnown && git.commonDir !== top.commonDir) await this.addRepository(folder, git);
+          level.push(nestedRepository(folder, git, location, top));
         }
       }
     }
@@ -234,7 +234,7 @@ class NestedSearch {
 function nestedRepository(
   folder: string,
   git: GitFolders,
-  place: NestedLocation & { isKnown: boolean },
+  location: NestedLocation & { isKnown: boolean },
   top: NestedRepository,
 ): NestedRepository {
   const isWorktree = git.commonDir === top.commonDir;
@@ -242,9 +242,9 @@ function nestedRepository(
     ...git,
     folder,
     workTree: folder,
-    base: isWorktree ? folder : place.base,
-    worktree: isWorktree ? folder : place.worktree,
-    isKnown: place.isKnown,
+    base: isWorktree ? folder : location.base,
+    worktree: isWorktree ? folder : location.worktree,
+    isKnown: location.isKnown,
   };
 }
 

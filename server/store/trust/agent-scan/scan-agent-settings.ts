@@ -16,7 +16,7 @@ import { listNested, type NestedListing, type NestedLocation } from "./nested-fo
 import { readNestedRepositories } from "./nested-repositories.js";
 import { createPluginReader, type PluginReader } from "./plugin.js";
 
-const MAX_PLACES = 2_048;
+const MAX_LOCATIONS = 2_048;
 
 export interface AgentScanOptions {
   /** Recognises Plenara's own hook commands. */
@@ -113,31 +113,33 @@ function withNote({ entries, watched }: AgentFindings, note: string): AgentFindi
 
 async function readNested(
   listing: NestedListing,
-  place: { base: string; top: string | null; listIndex: IndexLister },
+  scope: { base: string; top: string | null; listIndex: IndexLister },
   alreadyRead: ReadonlySet<string>,
   readPlugin: PluginReader,
 ): Promise<AgentPart> {
-  const { base } = place;
-  const claudeFolders = listing.claudeFolders.filter((place) => !alreadyRead.has(place.path));
+  const { base } = scope;
+  const claudeFolders = listing.claudeFolders.filter((location) => !alreadyRead.has(location.path));
   const found = await Promise.all([
-    readPlaces(claudeFolders, base, (place) => readAgentFolders(place.path, place.base, readPlugin)),
-    readPlaces(listing.plugins, base, (place) => readPlugin(place.path, place.base)),
-    readNestedRepositories(listing.repositories, place),
+    readLocations(claudeFolders, base, (location) =>
+      readAgentFolders(location.path, location.base, readPlugin),
+    ),
+    readLocations(listing.plugins, base, (location) => readPlugin(location.path, location.base)),
+    readNestedRepositories(listing.repositories, scope),
   ]);
-  const isOver = claudeFolders.length > MAX_PLACES || listing.plugins.length > MAX_PLACES;
+  const isOver = claudeFolders.length > MAX_LOCATIONS || listing.plugins.length > MAX_LOCATIONS;
   const notes = [...listing.entries, ...tooManyFolders(listing, isOver)];
   return { ...joinFindings([...found.flat(), { entries: notes, watched: [] }]), failed: listing.failed };
 }
 
-function readPlaces(
-  places: readonly NestedLocation[],
+function readLocations(
+  locations: readonly NestedLocation[],
   base: string,
-  read: (place: NestedLocation) => Promise<AgentFindings>,
+  read: (location: NestedLocation) => Promise<AgentFindings>,
 ): Promise<AgentFindings[]> {
-  return mapInParallel(places.slice(0, MAX_PLACES), FILES_AT_ONCE, async (place) => {
-    const findings = await read(place);
-    if (place.worktree === null) return findings;
-    return withNote(findings, `read from the worktree ${shownPath(place.worktree, base)}`);
+  return mapInParallel(locations.slice(0, MAX_LOCATIONS), FILES_AT_ONCE, async (location) => {
+    const findings = await read(location);
+    if (location.worktree === null) return findings;
+    return withNote(findings, `read from the worktree ${shownPath(location.worktree, base)}`);
   });
 }
 

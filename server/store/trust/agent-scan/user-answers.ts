@@ -45,14 +45,14 @@ export async function markAnswers(
  * files.
  */
 export async function isTracked(path: string): Promise<boolean> {
-  const [folder, place] = await Promise.all([realpath(dirname(dirname(path))), realpath(path)]).catch(
+  const [folder, realPath] = await Promise.all([realpath(dirname(dirname(path))), realpath(path)]).catch(
     () => [],
   );
-  if (!folder || !place) return true;
+  if (!folder || !realPath) return true;
   const named = join(folder, basename(dirname(path)), basename(path));
   const areTracked = await Promise.all([
     isTrackedAbove(folder, named),
-    isTrackedAbove(dirname(place), place),
+    isTrackedAbove(dirname(realPath), realPath),
   ]);
   return areTracked.includes(true);
 }

@@ -26,8 +26,8 @@ async function followLinks(path: string, links: number): Promise<string> {
  * Returns the path under which a pull can write to a file or folder. Null if it can't. In a work tree, git only
  * protects what is below a `.git`.
  */
-export function pulledPath(place: string, workTrees: readonly string[]): string | null {
-  const paths = workTrees.filter((top) => isInside(place, top)).map((top) => relative(top, place) || ".");
+export function pulledPath(target: string, workTrees: readonly string[]): string | null {
+  const paths = workTrees.filter((top) => isInside(target, top)).map((top) => relative(top, target) || ".");
   return paths.find((path) => !path.split(sep).some((name) => name.toLowerCase() === ".git")) ?? null;
 }
 
@@ -68,9 +68,9 @@ export async function findPulledPaths(
   }
   const found = await Promise.all([
     ...includes.map(async ({ value, file }) => {
-      const place = await resolveTarget(includeTarget(value, dirname(file)));
+      const target = await resolveTarget(includeTarget(value, dirname(file)));
       const when = "git reads more settings there, which a pull can change";
-      return pulledPath(place, workTrees) ? [finding("include.path", value, shown(file), when)] : [];
+      return pulledPath(target, workTrees) ? [finding("include.path", value, shown(file), when)] : [];
     }),
     // Skip a folder of hooks that a pull can write to, because it is reported with the setting that names it.
     ...hooks
@@ -78,13 +78,13 @@ export async function findPulledPaths(
       .map(async (folder) => {
         const names = (await readdir(folder).catch(() => [])).sort();
         const paths = [folder, ...names.map((name) => join(folder, name))];
-        const places = await mapInParallel(paths, FILES_AT_ONCE, resolveTarget);
+        const targets = await mapInParallel(paths, FILES_AT_ONCE, resolveTarget);
         const links = paths.flatMap((path, index) => {
-          const place = pulledPath(places[index] ?? path, workTrees);
-          if (!place) return [];
+          const target = pulledPath(targets[index] ?? path, workTrees);
+          if (!target) return [];
           const when = "git runs what lies there, which a pull can change";
           return Object.freeze({
-            ...finding(`link ${basename(path)}`, place, shown(path), when),
+            ...finding(`link ${basename(path)}`, target, shown(path), when),
             isRare: true,
           });
         });

@@ -83,14 +83,14 @@ export interface ListedSetting extends GitSetting {
 }
 
 /** Finds what the settings and hooks of one git folder would run. */
-export async function scanConfig(place: RepositoryToScan): Promise<GitFindings> {
-  const { gitDir, commonDir, deadline } = place;
+export async function scanConfig(repo: RepositoryToScan): Promise<GitFindings> {
+  const { gitDir, commonDir, deadline } = repo;
   const readSince = Date.now();
-  const files = [...configFilesOf(place), join(gitDir, "HEAD"), join(gitDir, "commondir")];
+  const files = [...configFilesOf(repo), join(gitDir, "HEAD"), join(gitDir, "commondir")];
   const watched = await watchAll(files, readSince);
-  const listing = await listSettings(place);
+  const listing = await listSettings(repo);
   if (typeof listing === "string") {
-    const entry = await unreadableConfig(place, listing);
+    const entry = await unreadableConfig(repo, listing);
     return { ...nothingFound(), entries: [entry], watched, failed: true };
   }
 
@@ -102,16 +102,16 @@ export async function scanConfig(place: RepositoryToScan): Promise<GitFindings> 
   );
   const others = await readOtherIncludes(own, new Set(active.flatMap(({ file }) => file ?? [])), deadline);
   const settings = [...active, ...others.settings.map(asListed)];
-  const found = judgeSettings(listing, place);
-  const elsewhere = judgeSettings(others.settings.map(asListed), place);
-  const workTree = place.workTree ?? ownWorkTree(active, commonDir);
-  const shown = showPath(place);
+  const found = judgeSettings(listing, repo);
+  const elsewhere = judgeSettings(others.settings.map(asListed), repo);
+  const workTree = repo.workTree ?? ownWorkTree(active, commonDir);
+  const shown = showPath(repo);
   const hooksFolders = hooksFoldersOf(active, others.settings, commonDir, workTree);
   const includes = [...own, ...others.settings].filter(({ key }) => isInclude(key));
   const [links, waiting, pulled, ...hooks] = await Promise.all([
-    findLinksOut(place, shown),
+    findLinksOut(repo, shown),
     findWaitingCommands(gitDir, shown),
-    findPulledPaths({ ...place, hooks: hooksFolders, includes }, shown),
+    findPulledPaths({ ...repo, hooks: hooksFolders, includes }, shown),
     ...hooksFolders.map((folder) => scanHooks({ folder, gitDir, commonDir, workTree, shown, deadline })),
   ]);
   const included = [...found.files, ...elsewhere.files, ...others.files];
@@ -166,14 +166,14 @@ function movingInclude(value: string, source: string): FolderTrustEntry {
 }
 
 /** Returns all settings that apply in a git folder, or the reason why they can't be read. */
-async function listSettings(place: RepositoryToScan): Promise<ListedSetting[] | string> {
-  const irregular = place.isChecked ? null : await findIrregularFile(place, place.deadline);
-  if (irregular) return `${showPath(place)(irregular)} is not a regular file, so it was not read`;
+async function listSettings(repo: RepositoryToScan): Promise<ListedSetting[] | string> {
+  const irregular = repo.isChecked ? null : await findIrregularFile(repo, repo.deadline);
+  if (irregular) return `${showPath(repo)(irregular)} is not a regular file, so it was not read`;
   const args = [
-    ...repositoryArgs(place.gitDir, place.workTree ?? place.gitDir),
+    ...repositoryArgs(repo.gitDir, repo.workTree ?? repo.gitDir),
     ...["config", "--list", "--show-scope", "--show-origin", "-z", "--includes"],
   ];
-  const { code, stdout, stderr } = await runScanGit(place.gitDir, args, { deadline: place.deadline });
+  const { code, stdout, stderr } = await runScanGit(repo.gitDir, args, { deadline: repo.deadline });
   if (code !== 0) return shortReason(stderr) || "git could not list this repository's settings";
 
   const fields = stdout.split("\0");
@@ -193,14 +193,14 @@ export async function identityOfConfig(commonDir: string, otherwise: string): Pr
   return digestOf(await readRegularFile(join(commonDir, "config")).catch(() => otherwise));
 }
 
-async function unreadableConfig(place: RepositoryToScan, reason: string): Promise<FolderTrustEntry> {
+async function unreadableConfig(repo: RepositoryToScan, reason: string): Promise<FolderTrustEntry> {
   return trustEntry({
     group: "git-settings",
     key: "(unreadable config)",
     value: reason,
-    source: showPath(place)(join(place.commonDir, "config")),
+    source: showPath(repo)(join(repo.commonDir, "config")),
     when: READ_ON_EVERY_COMMAND,
-    identity: await identityOfConfig(place.commonDir, reason),
+    identity: await identityOfConfig(repo.commonDir, reason),
   });
 }
 
@@ -211,20 +211,20 @@ function showPath({ shownIn }: RepositoryToScan): (path: string) => string {
 /** Only the repository's own settings are checked. All others are the user's. */
 export const isOwnScope = (scope: string) => scope === "local" || scope === "worktree";
 
-function judgeSettings(settings: readonly ListedSetting[], place: RepositoryToScan) {
+function judgeSettings(settings: readonly ListedSetting[], repo: RepositoryToScan) {
   const entries: FolderTrustEntry[] = [];
   const files = new Set<string>();
   const filterDrivers = new Set<string>();
   const configHooks = new Set<string>();
   for (const { scope, origin, key, value } of settings) {
-    const file = originFile(origin, place.gitDir);
+    const file = originFile(origin, repo.gitDir);
     if (file) files.add(file);
     if (!isOwnScope(scope)) continue;
     const driver = filterDriverOf(key);
     if (driver) filterDrivers.add(driver);
     const hook = configHookOf(key);
     if (hook) configHooks.add(hook);
-    const source = file ? showPath(place)(file) : origin;
+    const source = file ? showPath(repo)(file) : origin;
     if (isTooLong({ key, value })) entries.push(tooLong(key, value, source));
     const risk = judgeGitSetting(key, value);
     if (!risk) continue;

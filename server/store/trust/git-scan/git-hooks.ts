@@ -32,18 +32,18 @@ export interface HooksFound {
 const SHOWN_BYTES = 65_536;
 
 /** Finds the programs that git runs on its events. */
-export async function scanHooks(place: HooksFolder): Promise<HooksFound> {
-  const names = (await readdir(place.folder).catch(() => [])).sort();
-  const paths = names.map((name) => join(place.folder, name));
+export async function scanHooks(folder: HooksFolder): Promise<HooksFound> {
+  const names = (await readdir(folder.folder).catch(() => [])).sort();
+  const paths = names.map((name) => join(folder.folder, name));
   const candidates = paths.filter((path) => !path.endsWith(".sample"));
-  const watched = await watchAll([place.folder, ...candidates]);
+  const watched = await watchAll([folder.folder, ...candidates]);
 
   const runnable = await mapInParallel(candidates, FILES_AT_ONCE, isRunnable);
   const hooks = candidates.filter((_, index) => runnable[index]);
-  const { tracked, failed } = await findTracked(hooks, place);
+  const { tracked, failed } = await findTracked(hooks, folder);
   const entries = await mapInParallel(hooks, FILES_AT_ONCE, (path) =>
-    Date.now() < place.deadline
-      ? readHook(path, place.shown(path), tracked.has(path))
+    Date.now() < folder.deadline
+      ? readHook(path, folder.shown(path), tracked.has(path))
       : Promise.resolve(null),
   );
   return {

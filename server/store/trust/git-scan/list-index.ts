@@ -19,7 +19,7 @@ export interface ListedIndex extends ScanGitResult {
   leadingOut: readonly string[];
 }
 
-export type IndexLister = (place: IndexLocation) => Promise<ListedIndex>;
+export type IndexLister = (location: IndexLocation) => Promise<ListedIndex>;
 
 /**
  * Returns a function that lists the files in git's indexes, each index only once. Both parts of a scan need the same
@@ -27,9 +27,9 @@ export type IndexLister = (place: IndexLocation) => Promise<ListedIndex>;
  */
 export function createIndexLister(deadline: number): IndexLister {
   const listings = new Map<string, Promise<ListedIndex>>();
-  return (place) => {
-    const key = JSON.stringify([place.folder, place.gitDir, place.workTree]);
-    const listing = listings.get(key) ?? listIndex(place, deadline);
+  return (location) => {
+    const key = JSON.stringify([location.folder, location.gitDir, location.workTree]);
+    const listing = listings.get(key) ?? listIndex(location, deadline);
     listings.set(key, listing);
     return listing;
   };

@@ -35,18 +35,18 @@ const RUN_ON_RECEIVING =
  * come with the folder. A remote with an absolute path is safe, because it must have been written on this machine.
  */
 export async function scanLocalRemotes(
-  place: RepositoryToScan,
+  repository: RepositoryToScan,
   { settings }: GitFindings,
 ): Promise<GitFindings> {
-  const topLevel = place.workTree ?? ownWorkTree(settings, place.commonDir);
+  const topLevel = repository.workTree ?? ownWorkTree(settings, repository.commonDir);
   const { gitFolders, ...found } = await findLocalRemotes(
-    place.commonDir,
+    repository.commonDir,
     topLevel,
     settings,
-    place.workTrees,
+    repository.workTrees,
   );
   const read = await mapInParallel(gitFolders, GIT_CALLS_AT_ONCE, async (folders) =>
-    onlyWhatReceivingRuns(await scanConfig({ ...place, ...folders, workTree: null, isChecked: false })),
+    onlyWhatReceivingRuns(await scanConfig({ ...repository, ...folders, workTree: null, isChecked: false })),
   );
   return joinFound([{ ...nothingFound(), ...found }, ...read]);
 }
@@ -72,11 +72,11 @@ async function findLocalRemotes(
   const paths = withReplacements(addresses.flat(), settings).flatMap(
     (address) => pathFromHere(address) ?? [],
   );
-  const places = [...new Set(paths)].map((path) => resolve(topLevel, path));
+  const targets = [...new Set(paths)].map((path) => resolve(topLevel, path));
   const [found, pulled, watched] = await Promise.all([
-    mapInParallel(places, FILES_AT_ONCE, gitFoldersAt),
-    mapInParallel(places, FILES_AT_ONCE, (place) => findPulledRemote(place, workTrees)),
-    Promise.all(places.map(watchPresence)),
+    mapInParallel(targets, FILES_AT_ONCE, gitFoldersAt),
+    mapInParallel(targets, FILES_AT_ONCE, (target) => findPulledRemote(target, workTrees)),
+    Promise.all(targets.map(watchPresence)),
   ]);
   return {
     entries: pulled.flat(),
@@ -96,9 +96,9 @@ function branchRemotes(settings: readonly GitSetting[]): string[] {
 }
 
 /** Reports a remote that a pull can write to, because a push runs the hooks that are there by then. */
-async function findPulledRemote(place: string, workTrees: readonly string[]): Promise<FolderTrustEntry[]> {
-  const path = pulledPath(await resolveTarget(place), workTrees);
-  if (!path || (await entryExists(join(place, ".git")))) return [];
+async function findPulledRemote(target: string, workTrees: readonly string[]): Promise<FolderTrustEntry[]> {
+  const path = pulledPath(await resolveTarget(target), workTrees);
+  if (!path || (await entryExists(join(target, ".git")))) return [];
   return [
     trustEntry({
       group: "git-settings",

@@ -74,8 +74,8 @@ export async function locateRepository(folder: string, deadline: number): Promis
     );
     const isChecked = folders?.gitDir === realGitDir;
     const workTreeElsewhere = workTree ? await findElsewhere(workTree, realGitDir) : null;
-    const place = { gitDir: realGitDir, commonDir: realCommonDir, topLevel: realTop };
-    return { repository: { ...place, hasWorkTree, workTreeElsewhere, isChecked } };
+    const realFolders = { gitDir: realGitDir, commonDir: realCommonDir, topLevel: realTop };
+    return { repository: { ...realFolders, hasWorkTree, workTreeElsewhere, isChecked } };
   } catch {
     return fail("git named a folder that does not exist");
   }

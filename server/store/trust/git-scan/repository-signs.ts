@@ -14,7 +14,7 @@ const SIGNS = ["HEAD", "objects", "refs"];
 export async function watchSigns(root: string): Promise<(gitDir: string | null) => Promise<WatchedFile[]>> {
   const levels = await Promise.all(
     foldersUpwards(root).map(async (folder) => {
-      const signsIn = (place: string) => Promise.all(SIGNS.map((name) => watchPresence(join(place, name))));
+      const signsIn = (folder: string) => Promise.all(SIGNS.map((name) => watchPresence(join(folder, name))));
       const entry = join(folder, ".git");
       const [itself, below, inside] = await Promise.all([
         signsIn(folder),

@@ -48,12 +48,12 @@ export async function scanRepository(
       ? scanOtherRepository(placeOf(folders, workTree), workTrees)
       : Promise.resolve(nothingFound());
 
-  const place = placeOf(repository, topLevel);
-  const [own, search] = await Promise.all([scanConfig(place), findModules(repository, deadline)]);
+  const toScan = placeOf(repository, topLevel);
+  const [own, search] = await Promise.all([scanConfig(toScan), findModules(repository, deadline)]);
   // If a link leads back to the repository's own git folder, that is read twice. Duplicate entries are removed below.
   const modules = [...search.gitFolders].map((gitDir) => ({ gitDir, commonDir: gitDir }));
   const [ofRemotes, ofModules, ofCheckouts] = await Promise.all([
-    scanLocalRemotes(place, own),
+    scanLocalRemotes(toScan, own),
     mapInParallel(modules, GIT_CALLS_AT_ONCE, (folders) => readOther(folders, null)),
     hasWorkTree && search.isComplete
       ? walkGitlinks(repository, own.trackedHooks, search, deadline, listIndex, readOther)
@@ -89,13 +89,13 @@ function namesOf(found: readonly GitFindings[], list: "filterDrivers" | "configH
  * files may be.
  */
 export async function scanOtherRepository(
-  place: RepositoryToScan,
+  repository: RepositoryToScan,
   area: readonly string[],
 ): Promise<GitFindings> {
-  const found = await scanConfig(place);
+  const found = await scanConfig(repository);
   const [remotes, entries] = await Promise.all([
-    scanLocalRemotes(place, found),
-    findFilesElsewhere(place, found, area),
+    scanLocalRemotes(repository, found),
+    findFilesElsewhere(repository, found, area),
   ]);
   return { ...joinFound([found, remotes, { ...nothingFound(), entries }]), settings: found.settings };
 }

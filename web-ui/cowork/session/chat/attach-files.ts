@@ -4,7 +4,7 @@ import { insertAtCursor } from "../../../shell/insert-text.js";
 import { runOnceAtATime, useIsUnderWay } from "../../../shell/under-way.js";
 import { keepUnsentText, unsentText } from "../../../shell/unsent-text.js";
 import { isUploadAllowed, uploadFileToTask } from "../../../shell/uploads.js";
-import { replyPlace } from "./replies.js";
+import { replyKey } from "./replies.js";
 
 const uploadName = (cardId: string) => `cowork upload ${cardId}`;
 
@@ -18,7 +18,7 @@ export async function attachFiles(
   files: readonly File[],
   fieldNow: () => HTMLTextAreaElement | null,
 ): Promise<void> {
-  const place = replyPlace(cardId);
+  const textKey = replyKey(cardId);
   await runOnceAtATime(uploadName(cardId), async () => {
     try {
       for (const file of files) {
@@ -29,7 +29,7 @@ export async function attachFiles(
         const { absolutePath } = await uploadFileToTask(cardId, file);
         const field = fieldNow();
         const words = ` ${absolutePath} `;
-        keepUnsentText(place, field ? insertAtCursor(field, words) : unsentText(place) + words);
+        keepUnsentText(textKey, field ? insertAtCursor(field, words) : unsentText(textKey) + words);
       }
     } catch (error) {
       showToast(errorSentence(error, "Upload failed"), "error");

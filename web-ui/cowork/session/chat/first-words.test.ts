@@ -17,9 +17,9 @@ it.each<[string, string, string, string[], opening?: string]>([
   ["nothing where only the program wrote", "", `${BUILD_YOUR_OWN_OPENING}\n\nAsk the person.`, []],
   ["a design's brief", "", "Design a site.", ["Bakery"], "Bakery"],
   ["a client's comments on a design", "", `Rules.\n${review}`, [comment], "Bakery"],
-])("shows, for the first turn, %s, and later turns in full", async (_, prompt, told, shown, opening) => {
+])("shows, for the first turn, %s, and later turns in full", async (_, prompt, received, shown, opening) => {
   const answers = [
-    [said("a", "Loading", "assistant"), said("b", told), said("c", "x")],
+    [said("a", "Loading", "assistant"), said("b", received), said("c", "x")],
     [said("d", "Again: Write a post")],
   ];
   const ask = withFirstWords(

@@ -18,7 +18,7 @@ const sentTexts = new KeptState<Record<string, readonly SentText[] | undefined>>
 const NONE: readonly SentText[] = [];
 let count = 0;
 
-export const replyPlace = (cardId: string) => `cowork reply ${cardId}`;
+export const replyKey = (cardId: string) => `cowork reply ${cardId}`;
 
 export function useSentTexts(cardId: string): readonly SentText[] {
   return useKeptState(sentTexts, (texts) => texts[cardId] ?? NONE);
@@ -36,8 +36,8 @@ function change(cardId: string, ids: readonly string[], what: Partial<SentText> 
 /** Empties the field at once. If the agent doesn't get the text, puts it back. */
 export async function sendReply(card: CardOf, reader: TranscriptReader): Promise<void> {
   const { cardId } = card;
-  const place = replyPlace(cardId);
-  const text = takeInFlight(place);
+  const textKey = replyKey(cardId);
+  const text = takeInFlight(textKey);
   if (text === null) return;
   const id = `sent:${++count}`;
   if (!isCommand(text)) {
@@ -48,7 +48,7 @@ export async function sendReply(card: CardOf, reader: TranscriptReader): Promise
   }
   const hasArrived = await sendToAgent(card, text);
   change(cardId, [id], hasArrived ? { isOnItsWay: false } : null);
-  settleInFlight(place, hasArrived);
+  settleInFlight(textKey, hasArrived);
   void reader.readToEnd();
 }
 
@@ -105,7 +105,7 @@ export async function followReplies(card: CardOf, reader: TranscriptReader): Pro
     if (taken.length > 0) change(cardId, idsOf(taken), { isTakenIn: true });
   } else if (left.length > 0) {
     change(cardId, idsOf(left), null);
-    putBack(replyPlace(cardId), left.map(({ text }) => text).join("\n\n"));
+    putBack(replyKey(cardId), left.map(({ text }) => text).join("\n\n"));
   }
 }
 

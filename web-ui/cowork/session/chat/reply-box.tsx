@@ -4,7 +4,7 @@ import { useNoticesAbove } from "../../../kit/notices-above.js";
 import { putBack, takeInterrupted, useDraft } from "../../draft.js";
 import { MessageBox } from "../../message-box.js";
 import { ComposerAddMenu } from "./composer-add-menu.js";
-import { type CardOf, replyPlace, sendReply } from "./replies.js";
+import { type CardOf, replyKey, sendReply } from "./replies.js";
 import type { TranscriptReader } from "./transcript-reader.js";
 
 interface ReplyBoxProps {
@@ -20,8 +20,8 @@ export function ReplyBox({ card, model, reader, isAsked }: ReplyBoxProps) {
   const field = useRef<HTMLTextAreaElement>(null);
   const box = useRef<HTMLDivElement>(null);
   useNoticesAbove(box);
-  const place = replyPlace(cardId);
-  const { text, inFlight, type } = useDraft(place);
+  const textKey = replyKey(cardId);
+  const { text, inFlight, type } = useDraft(textKey);
   const isSending = inFlight !== null;
   useEffect(() => {
     // Focus the field if nothing else has the focus, because the form that started the chat or an answered question has
@@ -29,9 +29,9 @@ export function ReplyBox({ card, model, reader, isAsked }: ReplyBoxProps) {
     if (!isAsked && isFocusFree()) field.current?.focus();
   }, [isAsked]);
   useEffect(() => {
-    const interrupted = takeInterrupted(place);
-    if (interrupted) putBack(place, interrupted);
-  }, [place]);
+    const interrupted = takeInterrupted(textKey);
+    if (interrupted) putBack(textKey, interrupted);
+  }, [textKey]);
   return (
     <div ref={box} className="mx-auto w-full max-w-[46rem] shrink-0 px-5 pb-4">
       <MessageBox

@@ -20,20 +20,20 @@ export interface SentText {
 /** Returns the texts that aren't in the conversation. Leaves out those that belong to an earlier conversation. */
 export function findUnreceived(sent: readonly SentText[], turns: readonly Turn[]): SentText[] {
   const open: SentText[] = [];
-  const places = new Map(sent.length > 0 ? turns.map(({ id }, at) => [id, at]) : []);
+  const positions = new Map(sent.length > 0 ? turns.map(({ id }, at) => [id, at]) : []);
   // The agent receives texts in the order in which they were sent, and each turn matches only one of them, or several
   // that it received at once.
   let from = 0;
   for (let at = 0; at < sent.length; ) {
     const text = sent[at];
-    const known = text?.after == null ? -1 : places.get(text.after);
+    const known = text?.after == null ? -1 : positions.get(text.after);
     if (!text || known === undefined) {
       at++;
       continue;
     }
     const words = sent.slice(at).map((later) => withoutSpaces(later.text));
     const start = Math.max(from, known + 1);
-    const found = turns.findIndex((turn, place) => place >= start && countTextsIn(turn, words) > 0);
+    const found = turns.findIndex((turn, index) => index >= start && countTextsIn(turn, words) > 0);
     const turn = turns[found];
     if (turn) from = found + 1;
     // An earlier text may have become a turn that wasn't known when this text was sent.

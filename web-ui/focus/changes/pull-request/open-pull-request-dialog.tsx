@@ -33,8 +33,8 @@ interface OpenPullRequestDialogProps {
 
 export function OpenPullRequestDialog(props: OpenPullRequestDialogProps) {
   const { sessionId, branch, onClose } = props;
-  const place = `${sessionId} ${branch}`;
-  const form = useDraft(typedRequests, place, { title: "", body: "", base: props.base, draft: false });
+  const draftKey = `${sessionId} ${branch}`;
+  const form = useDraft(typedRequests, draftKey, { title: "", body: "", base: props.base, draft: false });
   const { title, body, base, draft } = form.value;
   const [work, setWork] = useState<"drafting" | "opening" | null>(null);
   const [refusal, setRefusal] = useState<string | null>(null);
@@ -50,7 +50,7 @@ export function OpenPullRequestDialog(props: OpenPullRequestDialogProps) {
     setWork(null);
     if (!written) return;
     // Keep what the user has typed since the click.
-    const now = { title: "", body: "", ...typedRequests.entryOf(place).edits.typed };
+    const now = { title: "", body: "", ...typedRequests.entryOf(draftKey).edits.typed };
     const takesTitle = written.title && (now.title === title || now.title.trim() === "");
     form.change({
       ...(takesTitle && { title: written.title }),

@@ -69,7 +69,7 @@ function ChatOf({ chat, isChosen, exchanges = [], failure, emptyHint }: ChatOfPr
       onAsk={(text) => void ask(chat, text)}
       emptyHint={emptyHint}
       isChosen={isChosen}
-      place={chatKey(chat)}
+      textKey={chatKey(chat)}
       failure={failure}
     />
   );

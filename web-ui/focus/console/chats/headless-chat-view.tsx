@@ -19,14 +19,14 @@ interface HeadlessChatViewProps {
   /** Whether the user has opened this chat. Its field then gets the focus. */
   isChosen: boolean;
   /** The name under which the typed text is kept until it is sent. */
-  place: string;
+  textKey: string;
   /** Why newer messages can't be read. Null if they can. */
   failure: string | null;
 }
 
 export function HeadlessChatView(props: HeadlessChatViewProps) {
-  const { exchanges, busy, onAsk, emptyHint, isChosen, place, failure } = props;
-  const text = useUnsentText(place);
+  const { exchanges, busy, onAsk, emptyHint, isChosen, textKey, failure } = props;
+  const text = useUnsentText(textKey);
   const list = useRef<HTMLDivElement>(null);
   const field = useRef<HTMLTextAreaElement>(null);
   const last = exchanges.at(-1);
@@ -79,7 +79,7 @@ export function HeadlessChatView(props: HeadlessChatViewProps) {
           aria-label="Question"
           placeholder="Ask… (Enter to send, Shift+Enter for newline)"
           value={text}
-          onChange={(event) => keepUnsentText(place, event.target.value)}
+          onChange={(event) => keepUnsentText(textKey, event.target.value)}
           onKeyDown={(event) => {
             if (event.key !== "Enter" || event.shiftKey || event.nativeEvent.isComposing) return;
             event.preventDefault();

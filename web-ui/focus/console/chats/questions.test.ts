@@ -14,14 +14,14 @@ it.each([
   ["before what is typed by then", "And how?", "Why?\n\nAnd how?"],
 ])("puts an unanswered question back into the field, %s", async (_, typed, expected) => {
   const chat = { sessionId: "s1", childId: "c1" };
-  const place = chatKey(chat);
+  const textKey = chatKey(chat);
   answerCalls({
     "focus.childQuery": () => {
-      keepUnsentText(place, typed);
+      keepUnsentText(textKey, typed);
       throw new Error("Gone");
     },
   });
-  keepUnsentText(place, "Why?");
+  keepUnsentText(textKey, "Why?");
   await ask(chat, "Why?");
-  expect(unsentText(place)).toBe(expected);
+  expect(unsentText(textKey)).toBe(expected);
 });

@@ -27,31 +27,31 @@ export function useQuestion(chat: Chat): string | null {
 }
 
 export async function ask(chat: Chat, text: string): Promise<void> {
-  const place = chatKey(chat);
-  if (asked.get()[place] !== undefined) return;
-  forgetSentText(place, unsentText(place));
+  const textKey = chatKey(chat);
+  if (asked.get()[textKey] !== undefined) return;
+  forgetSentText(textKey, unsentText(textKey));
   await showQuestion(chat, text, async () => {
     try {
       await send(chat, text);
     } catch (error) {
       showToast(errorSentence(error), "error");
       // Keep both texts, because the user may have typed something else in the meantime.
-      keepUnsentText(place, [text, unsentText(place)].filter(Boolean).join("\n\n"));
+      keepUnsentText(textKey, [text, unsentText(textKey)].filter(Boolean).join("\n\n"));
     }
   });
 }
 
 /** Shows a question in its chat while `work` sends it and waits for the answer. */
 export async function showQuestion<T>(chat: Chat, text: string, work: () => Promise<T>): Promise<T> {
-  const place = chatKey(chat);
+  const textKey = chatKey(chat);
   // If another question is being answered, this one appears as soon as the server lists it.
-  const isFirst = asked.get()[place] === undefined;
-  if (isFirst) asked.change({ [place]: text });
+  const isFirst = asked.get()[textKey] === undefined;
+  if (isFirst) asked.change({ [textKey]: text });
   try {
     return await work();
   } finally {
     await reloadChat(chat);
-    if (isFirst) asked.change({ [place]: undefined });
+    if (isFirst) asked.change({ [textKey]: undefined });
   }
 }
 

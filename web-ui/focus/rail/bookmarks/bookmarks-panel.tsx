@@ -65,16 +65,16 @@ interface BookmarkProps {
 
 function Bookmark({ sessionId, bookmark, onOpen, onSend }: BookmarkProps) {
   const { id: bookmarkId, path, line, text, note } = bookmark;
-  const place = `focus ${sessionId} bookmark ${bookmarkId}`;
+  const textKey = `focus ${sessionId} bookmark ${bookmarkId}`;
   /**
    * Whether the user has opened the note. Null if they have neither opened nor closed it: it is then open if it has
    * unsaved text.
    */
   const [chosenOpen, setEdited] = useState<boolean | null>(null);
-  const isEdited = chosenOpen ?? hasUnsentText(place);
+  const isEdited = chosenOpen ?? hasUnsentText(textKey);
   const remove = useAction(rpc.focus.deleteBookmark, {
     onDone: (saved) => {
-      dropUnsentTexts(place);
+      dropUnsentTexts(textKey);
       keepSession(saved);
     },
   });
@@ -109,7 +109,7 @@ function Bookmark({ sessionId, bookmark, onOpen, onSend }: BookmarkProps) {
           <NoteField
             sessionId={sessionId}
             bookmark={bookmark}
-            place={place}
+            textKey={textKey}
             hasFocus={chosenOpen === true}
             onClose={() => setEdited(false)}
           />
@@ -133,18 +133,18 @@ interface NoteFieldProps {
   sessionId: string;
   bookmark: FocusBookmark;
   /** The name under which the typed text is kept until it is saved. */
-  place: string;
+  textKey: string;
   hasFocus: boolean;
   onClose: () => void;
 }
 
-function NoteField({ sessionId, bookmark, place, hasFocus, onClose }: NoteFieldProps) {
-  const [text, type] = useTypedText(place, bookmark.note);
+function NoteField({ sessionId, bookmark, textKey, hasFocus, onClose }: NoteFieldProps) {
+  const [text, type] = useTypedText(textKey, bookmark.note);
   const update = useAction(rpc.focus.updateBookmark, {
     onDone: (saved, { note }) => {
       keepSession(saved);
       // If the user has typed more in the meantime, the text stays.
-      if (unsentText(place).trim() === note) dropUnsentTexts(place);
+      if (unsentText(textKey).trim() === note) dropUnsentTexts(textKey);
     },
   });
   return (
@@ -163,7 +163,7 @@ function NoteField({ sessionId, bookmark, place, hasFocus, onClose }: NoteFieldP
         }
         if (event.key !== "Enter") return;
         update.run({ sessionId, bookmarkId: bookmark.id, note: text.trim() }, () => {
-          if (!hasUnsentText(place)) onClose();
+          if (!hasUnsentText(textKey)) onClose();
         });
       }}
       className="mx-3 mb-2 w-[calc(100%-1.5rem)]!"

@@ -156,12 +156,12 @@ function ClipPreview({ clip, onInject, onAddNote, onDelete, ...card }: ClipPrevi
 }
 
 function NewClipDialog({ sessionId, onClose }: { sessionId: string; onClose: () => void }) {
-  const place = `focus ${sessionId} clip `;
-  const [label, setLabel] = useTypedText(`${place}label`, "");
-  const [text, setText] = useTypedText(`${place}text`, "");
+  const textKey = `focus ${sessionId} clip `;
+  const [label, setLabel] = useTypedText(`${textKey}label`, "");
+  const [text, setText] = useTypedText(`${textKey}text`, "");
   const add = useAction(rpc.focus.addClip, {
     onDone: (saved) => {
-      dropUnsentTexts(place);
+      dropUnsentTexts(textKey);
       keepSession(saved);
     },
   });

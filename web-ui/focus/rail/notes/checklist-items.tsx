@@ -40,7 +40,7 @@ export function ChecklistItems({ session, note, takesFocus, running, onSend }: C
         {orderedItems(note.items).map((item) => (
           <ChecklistItem
             key={item.id}
-            place={{ sessionId: session.id, noteId: note.id, itemId: item.id }}
+            itemRef={{ sessionId: session.id, noteId: note.id, itemId: item.id }}
             item={item}
             onSend={canSend ? onSend : undefined}
           />
@@ -52,27 +52,27 @@ export function ChecklistItems({ session, note, takesFocus, running, onSend }: C
 }
 
 interface ChecklistItemProps {
-  place: { sessionId: string; noteId: string; itemId: string };
+  itemRef: { sessionId: string; noteId: string; itemId: string };
   item: FocusChecklistItem;
   onSend: ((text: string) => void) | undefined;
 }
 
-function ChecklistItem({ place, item, onSend }: ChecklistItemProps) {
-  const draftName = `${place.sessionId} ${item.id}`;
+function ChecklistItem({ itemRef, item, onSend }: ChecklistItemProps) {
+  const draftName = `${itemRef.sessionId} ${item.id}`;
   // If there is unsaved text, the field opens by itself.
   const [isEdited, setEdited] = useState(() => itemDrafts.entryOf(draftName).isUnsaved);
   const update = useAction(rpc.focus.updateChecklistItem, { onDone: keepSession });
   const remove = useAction(rpc.focus.deleteChecklistItem, { onDone: keepSession });
   const { text, done } = item;
   if (isEdited) {
-    return <ItemField place={place} text={text} draftName={draftName} onClose={() => setEdited(false)} />;
+    return <ItemField itemRef={itemRef} text={text} draftName={draftName} onClose={() => setEdited(false)} />;
   }
   return (
     <li className="group flex items-start gap-1 pr-1.5">
       <label className="flex min-w-0 flex-1 cursor-pointer items-start gap-2 py-1">
         <TickBox
           checked={done}
-          onChange={() => update.run({ ...place, patch: { done: !done } })}
+          onChange={() => update.run({ ...itemRef, patch: { done: !done } })}
           className="mt-1"
         />
         <span className={classNames("min-w-0 wrap-anywhere", done && "text-faint line-through")}>{text}</span>
@@ -86,7 +86,7 @@ function ChecklistItem({ place, item, onSend }: ChecklistItemProps) {
         <IconButton label="Edit item" size="sm" onClick={() => setEdited(true)}>
           <Icon name="edit" />
         </IconButton>
-        <IconButton label="Delete item" size="sm" onClick={onePress(() => remove.run(place))}>
+        <IconButton label="Delete item" size="sm" onClick={onePress(() => remove.run(itemRef))}>
           <Icon name="trash" />
         </IconButton>
       </span>
@@ -94,13 +94,13 @@ function ChecklistItem({ place, item, onSend }: ChecklistItemProps) {
   );
 }
 
-interface ItemFieldProps extends Pick<ChecklistItemProps, "place"> {
+interface ItemFieldProps extends Pick<ChecklistItemProps, "itemRef"> {
   text: string;
   draftName: string;
   onClose: () => void;
 }
 
-function ItemField({ place, text, draftName, onClose }: ItemFieldProps) {
+function ItemField({ itemRef, text, draftName, onClose }: ItemFieldProps) {
   const draft = useDraft(itemDrafts, draftName, { text });
   const isShown = useIsShown();
   const typed = draft.value.text.trim();
@@ -108,7 +108,7 @@ function ItemField({ place, text, draftName, onClose }: ItemFieldProps) {
     if (!draft.isChanged) return onClose();
     try {
       await draft.save(async (patch, began) => {
-        const input = { ...place, patch: { text: patch.text?.trim() ?? typed }, began };
+        const input = { ...itemRef, patch: { text: patch.text?.trim() ?? typed }, began };
         keepSession(await server.focus.updateChecklistItem.mutate(input));
       });
       // If the user has typed more in the meantime, the field stays open.
@@ -147,21 +147,21 @@ interface AddItemProps extends Pick<ChecklistItemsProps, "note" | "takesFocus"> 
 
 function AddItem({ sessionId, note, takesFocus }: AddItemProps) {
   const noteId = note.id;
-  const place = `focus ${sessionId} item ${noteId}`;
-  const text = useUnsentText(place);
+  const textKey = `focus ${sessionId} item ${noteId}`;
+  const text = useUnsentText(textKey);
   const add = useAction(rpc.focus.addChecklistItem, {
     onDone: keepSession,
     onFailed: (error, { text: refused }) => {
       showToast(errorSentence(error), "error");
       // Put the refused text back, unless the user has typed something else in the meantime.
-      if (!unsentText(place)) keepUnsentText(place, refused);
+      if (!unsentText(textKey)) keepUnsentText(textKey, refused);
     },
   });
   const isFull = note.items.length >= MAX_CHECKLIST_ITEMS;
   const send = () => {
     const item = text.trim();
     if (!item || isFull) return;
-    keepUnsentText(place, "");
+    keepUnsentText(textKey, "");
     add.run({ sessionId, noteId, text: item });
   };
   return (
@@ -171,7 +171,7 @@ function AddItem({ sessionId, note, takesFocus }: AddItemProps) {
       placeholder={isFull ? "Checklist is full" : "Add item…"}
       disabled={isFull}
       value={text}
-      onChange={(event) => keepUnsentText(place, event.target.value)}
+      onChange={(event) => keepUnsentText(textKey, event.target.value)}
       onKeyDown={(event) => {
         if (event.key === "Enter" && !event.nativeEvent.isComposing) send();
       }}

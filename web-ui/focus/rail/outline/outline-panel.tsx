@@ -6,7 +6,7 @@ import { RowsInSight } from "../../../kit/rows-in-sight.js";
 import type { EditorAccess } from "../../editor/editor-access.js";
 import { extractOutline, isParsed, type OutlineEntry } from "./extract-outline.js";
 
-const LOOK_MS = 700;
+const CHECK_EVERY_MS = 700;
 
 const glyphs: Record<string, readonly [glyph: string, color: string]> = {
   class: ["C", "text-warn"],
@@ -85,7 +85,7 @@ export function OutlinePanel({ editor }: { editor: EditorAccess }) {
 function useOutline(editor: EditorAccess): Shown {
   const [shown, setShown] = useState<Shown>({ file: null, entries: [] });
   const last = useRef<{ file: unknown; doc: unknown; tree: unknown; isDone: boolean }>(null);
-  const look = useEffectEvent(() => {
+  const check = useEffectEvent(() => {
     const view = editor.view();
     const file = view ? editor.activeFile() : null;
     const doc = view?.state.doc;
@@ -99,8 +99,8 @@ function useOutline(editor: EditorAccess): Shown {
     last.current = { file, doc, tree: view && syntaxTree(view.state), isDone };
   });
   useEffect(() => {
-    look();
-    const timer = setInterval(() => look(), LOOK_MS);
+    check();
+    const timer = setInterval(() => check(), CHECK_EVERY_MS);
     return () => clearInterval(timer);
   }, []);
   return shown;

@@ -11,9 +11,9 @@ class RegexRunner {
   private isBusy = false;
   private lastId = 0;
 
-  run(request: RegexRequest, tell: (result: RegexResult) => void): void {
+  run(request: RegexRequest, report: (result: RegexResult) => void): void {
     if (typeof Worker === "undefined") {
-      tell(runRegex(request));
+      report(runRegex(request));
       return;
     }
     if (this.isBusy) this.stop();
@@ -25,11 +25,11 @@ class RegexRunner {
       if (data.id !== this.lastId) return;
       clearTimeout(this.timer);
       this.isBusy = false;
-      tell(data.result);
+      report(data.result);
     };
     this.timer = setTimeout(() => {
       this.stop();
-      tell(failedRegex(TOO_SLOW));
+      report(failedRegex(TOO_SLOW));
     }, TIMEOUT_MS);
     this.worker.postMessage({ id, ...request });
   }

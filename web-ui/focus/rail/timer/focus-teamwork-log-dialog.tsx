@@ -20,11 +20,11 @@ import { pageCache } from "../../../shell/page-cache.js";
 import { HoursAndMinutes } from "../../../shell/time/hours-and-minutes.js";
 import { logToTeamwork } from "../../../shell/time/log-to-teamwork.js";
 import {
-  type TeamworkPlace,
-  TeamworkPlaceFields,
-  type TeamworkPlaceTexts,
+  type TeamworkTarget,
+  TeamworkTargetFields,
+  type TeamworkTargetTexts,
   withMadeTask,
-} from "../../../shell/time/teamwork-place.js";
+} from "../../../shell/time/teamwork-target.js";
 import { NOTHING_TYPED, type TypedTime, timeFields } from "../../../shell/time/typed-time.js";
 import { offeredTime } from "./offered-time.js";
 
@@ -40,7 +40,7 @@ export interface FocusTeamworkLogDialogProps {
 const MAX_TITLE = 255;
 
 interface LogFields {
-  place: TeamworkPlace;
+  place: TeamworkTarget;
   time: TypedTime;
   description: string;
   isBillable: boolean;
@@ -48,9 +48,9 @@ interface LogFields {
 }
 
 const logDrafts = new DraftKind<LogFields>("time of Focus to Teamwork", { startsSomething: true });
-const NO_PLACE: TeamworkPlace = { projectId: null, tasklistId: null, task: "none" };
+const NO_TARGET: TeamworkTarget = { projectId: null, tasklistId: null, task: "none" };
 
-const TEXTS: TeamworkPlaceTexts = {
+const TEXTS: TeamworkTargetTexts = {
   project: ({ name, company }) => (company ? `${company} — ${name}` : name),
   chooseProject: "Select a project…",
   tasklist: "Tasklist (optional)",
@@ -67,7 +67,7 @@ export function FocusTeamworkLogDialog(props: FocusTeamworkLogDialogProps) {
   const [offered, setOffered] = useState(() => offeredTime(session));
   const [change, setChange] = useState<string | null>(null);
   const draft = useDraft(logDrafts, session.id, {
-    place: NO_PLACE,
+    place: NO_TARGET,
     time: NOTHING_TYPED,
     description: session.name,
     isBillable: true,
@@ -75,13 +75,13 @@ export function FocusTeamworkLogDialog(props: FocusTeamworkLogDialogProps) {
   });
   const { description, isBillable, isComplete } = draft.value;
   const [task, setTask] = useState(session.timeTask);
-  const place = withMadeTask(draft.value.place, task);
+  const teamworkTarget = withMadeTask(draft.value.place, task);
   const fields = timeFields(offered, draft.value.time);
   const type = (...typed: Parameters<typeof fields.type>) => draft.change({ time: fields.type(...typed) });
   const [isBusy, setBusy] = useState(false);
   const cardInput = cardContext && { slug: cardContext.projectSlug, cardId: cardContext.cardId };
   const { data: card } = rpc.board.getCard.useQuery(cardInput ?? skipToken);
-  const { projectId } = place;
+  const { projectId } = teamworkTarget;
   const obstacle =
     (offered.unlogged.ms === 0 && "All time has been logged.") ||
     (projectId === null ? "Choose a project first." : fields.problem);
@@ -106,7 +106,7 @@ export function FocusTeamworkLogDialog(props: FocusTeamworkLogDialogProps) {
     let loggedOn: number | undefined;
     try {
       loggedOn = await logToTeamwork({
-        ...place,
+        ...teamworkTarget,
         projectId,
         newTask: { title, description },
         card: cardInput,
@@ -134,7 +134,10 @@ export function FocusTeamworkLogDialog(props: FocusTeamworkLogDialogProps) {
     void pageCache.focus.list.invalidate();
     if (offered.hasMore) {
       // If a task was created for the first month, also use it for the later months.
-      draft.change({ time: NOTHING_TYPED, place: { ...place, task: loggedOn ?? place.task } });
+      draft.change({
+        time: NOTHING_TYPED,
+        place: { ...teamworkTarget, task: loggedOn ?? teamworkTarget.task },
+      });
       await refreshOffer().catch(onClose);
       return setBusy(false);
     }
@@ -168,8 +171,8 @@ export function FocusTeamworkLogDialog(props: FocusTeamworkLogDialogProps) {
         }}
       >
         <Failure>{change}</Failure>
-        <TeamworkPlaceFields
-          value={place}
+        <TeamworkTargetFields
+          value={teamworkTarget}
           onChange={(next) => draft.change({ place: next })}
           openTask="none"
           texts={TEXTS}
@@ -208,7 +211,7 @@ export function FocusTeamworkLogDialog(props: FocusTeamworkLogDialogProps) {
           checked={isBillable}
           onChange={(next) => draft.change({ isBillable: next })}
         />
-        {fromCompletion && place.task !== "none" && (
+        {fromCompletion && teamworkTarget.task !== "none" && (
           <Switch
             label="Mark Teamwork task complete"
             checked={isComplete}

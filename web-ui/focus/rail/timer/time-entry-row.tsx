@@ -76,15 +76,15 @@ export function TimeEntryEditor({ entry, pending, onSave, onCancel }: TimeEntryE
 
 interface ManualTimeEntryFormProps {
   /** The name under which the fields are kept while another panel is open. */
-  place: string;
+  textKey: string;
   pending: boolean;
   onSave: (date: string, durationMs: number) => void;
   onCancel: () => void;
 }
 
-export function ManualTimeEntryForm({ place, pending, onSave, onCancel }: ManualTimeEntryFormProps) {
-  const [date, setDate] = useTypedText(`${place}date`, todayDateString());
-  const [minutesText, setMinutes] = useTypedText(`${place}minutes`, "0");
+export function ManualTimeEntryForm({ textKey, pending, onSave, onCancel }: ManualTimeEntryFormProps) {
+  const [date, setDate] = useTypedText(`${textKey}date`, todayDateString());
+  const [minutesText, setMinutes] = useTypedText(`${textKey}minutes`, "0");
   const minutes = Number(minutesText);
   return (
     <form

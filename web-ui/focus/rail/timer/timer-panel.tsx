@@ -12,7 +12,7 @@ import { classNames } from "../../../kit/class-names.js";
 import { confirmDialog } from "../../../kit/dialog-queue.js";
 import { Icon } from "../../../kit/icon.js";
 import { rpc } from "../../../kit/rpc.js";
-import { TextWithPlaces } from "../../../kit/text-with-places.js";
+import { TextWithSettingsPaths } from "../../../kit/text-with-settings-paths.js";
 import { useAction } from "../../../kit/use-action.js";
 import { KeptState, useKeptState } from "../../../shell/kept-state.js";
 import { dropUnsentTexts, hasUnsentText } from "../../../shell/unsent-text.js";
@@ -36,12 +36,12 @@ export function TimerPanel({ session, running }: TimerPanelProps) {
   const { id: sessionId, timeEntries, activeTimeEntryId, cardLink } = session;
   const [editedId, setEditedId] = useState<string | null>(null);
   const [isLogging, setLogging] = useState(false);
-  const place = `focus ${sessionId} time `;
+  const textKey = `focus ${sessionId} time `;
   // After a reload, a form with unsaved values opens by itself.
-  const isAdding = useKeptState(openForms, (all) => all[sessionId]) ?? hasUnsentText(place);
+  const isAdding = useKeptState(openForms, (all) => all[sessionId]) ?? hasUnsentText(textKey);
   const closeForm = () => {
     openForms.change({ [sessionId]: false });
-    dropUnsentTexts(place);
+    dropUnsentTexts(textKey);
   };
   const update = useAction(rpc.focus.updateTimeEntry, { onDone: keepSession });
   const remove = useAction(rpc.focus.deleteTimeEntry, { onDone: keepSession });
@@ -98,7 +98,7 @@ export function TimerPanel({ session, running }: TimerPanelProps) {
         </ul>
         {isAdding ? (
           <ManualTimeEntryForm
-            place={place}
+            textKey={textKey}
             pending={add.isBusy}
             onCancel={closeForm}
             onSave={(date, durationMs) =>
@@ -129,9 +129,9 @@ export function TimerPanel({ session, running }: TimerPanelProps) {
           </Button>
         ) : (
           <p className="text-muted">
-            <TextWithPlaces>
+            <TextWithSettingsPaths>
               Connect Teamwork in Settings → Connections → Integrations to log time.
-            </TextWithPlaces>
+            </TextWithSettingsPaths>
           </p>
         )}
       </footer>

@@ -52,7 +52,7 @@ export async function restoreTurn(
     );
     if (!answer) return;
     if (!answer.ok) return showToast(answer.reason, "error");
-    const told =
+    const notice =
       `I restored the files in this folder to how they were ${label}. Read a file again before you edit it; what you ` +
       "read earlier may be out of date.";
     const count = answer.paths.filter(({ stays }) => !stays).length;
@@ -60,7 +60,7 @@ export async function restoreTurn(
       `Restored ${counted(count, "file")} to ${label}. ${staysSentence(answer.paths)}`.trim(),
       "success",
       {
-        actions: onSend ? [{ label: "Tell Claude", run: () => onSend(told) }] : [],
+        actions: onSend ? [{ label: "Tell Claude", run: () => onSend(notice) }] : [],
       },
     );
   } catch (error) {

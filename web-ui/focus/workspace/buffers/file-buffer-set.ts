@@ -26,7 +26,7 @@ export class FileBufferSet extends KeptState<{ buffers: ReadonlyMap<string, File
         const { name, source } = detectLanguage(path, text);
         return { language: name, languageSource: source };
       },
-      tellFailure: (sentence) => showToast(sentence, "error"),
+      reportFailure: (sentence) => showToast(sentence, "error"),
       saved: () => void pageCache.focus.files.listDir.invalidate({ sessionId }),
     };
   }

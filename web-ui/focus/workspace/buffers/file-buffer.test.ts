@@ -70,7 +70,7 @@ async function open(path: string) {
   const buffer = new FileBuffer<Editor>(path, {
     files,
     languageOf: () => ({ language: null, languageSource: "none" }),
-    tellFailure: (sentence) => failures.push(sentence),
+    reportFailure: (sentence) => failures.push(sentence),
     saved: () => {},
   });
   await buffer.load();

@@ -35,7 +35,7 @@ export interface BufferRules {
   /**
    * The sentence contains the file's current path, and `saved` gets it, even if the file was renamed during the save.
    */
-  tellFailure(sentence: string): void;
+  reportFailure(sentence: string): void;
   saved(path: string): void;
 }
 
@@ -182,7 +182,7 @@ export class FileBuffer<Editor extends TextHolder = EditorController> extends Ke
         await this.look(false);
         return !this.text?.conflict && !this.isDirty();
       }
-      this.rules.tellFailure(`Could not save ${this.path}: ${errorSentence(error)}`);
+      this.rules.reportFailure(`Could not save ${this.path}: ${errorSentence(error)}`);
       return false;
     }
   }
@@ -197,7 +197,7 @@ export class FileBuffer<Editor extends TextHolder = EditorController> extends Ke
         editor.replaceText(file.content);
         this.settle(editor, file.content, file);
       } catch (error) {
-        this.rules.tellFailure(`Could not reload ${this.path}: ${errorSentence(error)}`);
+        this.rules.reportFailure(`Could not reload ${this.path}: ${errorSentence(error)}`);
       }
     });
   }

@@ -170,11 +170,11 @@ function useRunning(onFound: (launches: Record<string, Launch>) => void) {
   const query = rpc.brainLoad.running.useQuery(undefined, { refetchInterval: POLL_MS });
   const { data } = query;
   const hadRuns = useRef(false);
-  const tell = useEffectEvent(onFound);
+  const report = useEffectEvent(onFound);
   useEffect(() => {
     if (!data || (data.length === 0 && !hadRuns.current)) return;
     hadRuns.current = data.length > 0;
-    tell(Object.fromEntries(data.map(({ clientSlug, jobId }) => [clientSlug, { jobId }])));
+    report(Object.fromEntries(data.map(({ clientSlug, jobId }) => [clientSlug, { jobId }])));
     // Refresh the lists, because a run has started, got its job id or ended.
     void refreshRuns();
   }, [data]);

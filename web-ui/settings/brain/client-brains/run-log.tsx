@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState } from "react";
 import type { BrainRun, RunDetailGroup } from "../../../../common/records/brain-load.js";
-import { settingsPlaces } from "../../../../common/settings-places.js";
+import { settingsPaths } from "../../../../common/settings-paths.js";
 import { errorSentence } from "../../../kit/error-sentence.js";
 import { Failure } from "../../../kit/failure.js";
 import { DraftSectionContext } from "../../../kit/forms/use-draft.js";
@@ -8,7 +8,7 @@ import { LinkButton } from "../../../kit/link-button.js";
 import { ListWithDetail } from "../../../kit/list-with-detail.js";
 import { cloudRead, largeAnswer, rpc } from "../../../kit/rpc.js";
 import { SearchableSelect } from "../../../kit/searchable-select.js";
-import { openSettingsPlace } from "../../../kit/text-with-places.js";
+import { openSettingsPath } from "../../../kit/text-with-settings-paths.js";
 import { dayTimeText } from "../../../shell/dates.js";
 import { pageCache } from "../../../shell/page-cache.js";
 import { ReadState } from "../../../shell/read-state.js";
@@ -25,8 +25,8 @@ import { runFactCounts } from "./run-texts.js";
 const POLL_MS = 5_000;
 /** Where the user can continue edits that they leave unsaved here. */
 const BRAIN_LOG = {
-  name: `${settingsPlaces.brain.label} → ${settingsPlaces.brain.tabs.brainLog}`,
-  open: () => openSettingsPlace({ section: "brain", tab: "brainLog" }),
+  name: `${settingsPaths.brain.label} → ${settingsPaths.brain.tabs.brainLog}`,
+  open: () => openSettingsPath({ section: "brain", tab: "brainLog" }),
 };
 const suffixes = { done: "", running: " · running", failed: " · failed", undone: " · undone" };
 

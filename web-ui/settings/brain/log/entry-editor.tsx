@@ -34,7 +34,7 @@ const drafts = new DraftKind<EntryDraft>("brain-entry");
  * none.
  */
 export function useUnsavedLogEdit(): string | null {
-  return useUnsavedEntry(({ place }) => !place)?.object ?? null;
+  return useUnsavedEntry(({ place: listState }) => !listState)?.object ?? null;
 }
 
 /**
@@ -42,7 +42,9 @@ export function useUnsavedLogEdit(): string | null {
  * none.
  */
 export function useUnsavedListEdit(project?: string): EntryListState | null {
-  const left = useUnsavedEntry(({ place }) => !!place && (!project || place.project === project));
+  const left = useUnsavedEntry(
+    ({ place: listState }) => !!listState && (!project || listState.project === project),
+  );
   return left?.typed.place ?? null;
 }
 
@@ -76,12 +78,12 @@ const textsOf = ({ title, body }: Partial<EntryDraft>): Partial<EntryTexts> => (
 });
 
 export function EntryEditor(props: EntryEditorProps) {
-  const { id, stored, place, brain, bodyLabel, bodyRows = 6, isBusy, onBusy, onClose } = props;
+  const { id, stored, place: listState, brain, bodyLabel, bodyRows = 6, isBusy, onBusy, onClose } = props;
   const draft = useEntryDraft(id, stored);
   const { title, body } = draft.value;
   const isShown = useIsShown();
   // In a project's list, the text may be empty, because some entries there have only a title.
-  const isComplete = title.trim() !== "" && (place !== null || body.trim() !== "");
+  const isComplete = title.trim() !== "" && (listState !== null || body.trim() !== "");
   const save = async () => {
     onBusy(true);
     let isStored = false;
@@ -110,7 +112,7 @@ export function EntryEditor(props: EntryEditorProps) {
           autoFocus
           value={title}
           disabled={isBusy}
-          onChange={(event) => draft.change({ title: event.target.value, place })}
+          onChange={(event) => draft.change({ title: event.target.value, place: listState })}
         />
       </Field>
       <Field label={bodyLabel}>
@@ -118,7 +120,7 @@ export function EntryEditor(props: EntryEditorProps) {
           rows={bodyRows}
           value={body}
           disabled={isBusy}
-          onChange={(event) => draft.change({ body: event.target.value, place })}
+          onChange={(event) => draft.change({ body: event.target.value, place: listState })}
         />
       </Field>
       <div className="flex flex-wrap items-center gap-2">

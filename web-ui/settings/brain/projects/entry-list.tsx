@@ -17,10 +17,10 @@ interface BrainEntryListProps {
   /** The client brain that the project is linked to. */
   client: { slug: string; name: string } | null;
   /** The state of this list, so that an unsaved edit can be found again. */
-  place: EntryListState;
+  listState: EntryListState;
 }
 
-export function BrainEntryList({ entries, client, place }: BrainEntryListProps) {
+export function BrainEntryList({ entries, client, listState }: BrainEntryListProps) {
   const [isBusy, setBusy] = useState(false);
   const change = async (call: () => Promise<Answer>, button: HTMLElement) => {
     const keepFocus = rowFocusKeeper(button);
@@ -44,7 +44,7 @@ export function BrainEntryList({ entries, client, place }: BrainEntryListProps) 
           key={entry.id}
           entry={entry}
           client={client}
-          place={place}
+          listState={listState}
           isBusy={isBusy}
           onBusy={setBusy}
           change={change}
@@ -57,13 +57,13 @@ export function BrainEntryList({ entries, client, place }: BrainEntryListProps) 
 interface BrainEntryProps {
   entry: Entry;
   client: BrainEntryListProps["client"];
-  place: EntryListState;
+  listState: EntryListState;
   isBusy: boolean;
   onBusy: (isBusy: boolean) => void;
   change: (call: () => Promise<Answer>, button: HTMLElement) => Promise<void>;
 }
 
-function BrainEntry({ entry, client, place, isBusy, onBusy, change }: BrainEntryProps) {
+function BrainEntry({ entry, client, listState, isBusy, onBusy, change }: BrainEntryProps) {
   const { id, title, body, type, pinned, from } = entry;
   // If the user left an unsaved edit by opening another tab, show the editor again.
   const isEdited = useEntryDraft(id, { title, body }).isChanged;
@@ -87,8 +87,8 @@ function BrainEntry({ entry, client, place, isBusy, onBusy, change }: BrainEntry
         <EntryEditor
           id={id}
           stored={{ title, body }}
-          place={place}
-          brain={from === "client" && client ? client.slug : place.project}
+          place={listState}
+          brain={from === "client" && client ? client.slug : listState.project}
           bodyLabel="Body"
           isBusy={isBusy}
           onBusy={onBusy}

@@ -158,7 +158,11 @@ function Entries({ project, client }: { project: BrainProjectRow; client: Client
       <ReadState query={entries} waiting="Loading.">
         {(data) => (
           <div className={entries.isPlaceholderData ? "opacity-60" : ""}>
-            <BrainEntryList entries={data.entries} client={client} place={{ project: project.slug, view }} />
+            <BrainEntryList
+              entries={data.entries}
+              client={client}
+              listState={{ project: project.slug, view }}
+            />
           </div>
         )}
       </ReadState>

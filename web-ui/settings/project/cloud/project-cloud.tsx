@@ -3,7 +3,7 @@ import { Badge } from "../../../kit/badge.js";
 import { Button } from "../../../kit/button.js";
 import { useReadFailure } from "../../../kit/read-failure.js";
 import { rpc } from "../../../kit/rpc.js";
-import { TextWithPlaces } from "../../../kit/text-with-places.js";
+import { TextWithSettingsPaths } from "../../../kit/text-with-settings-paths.js";
 import { CloudOff } from "../../../shell/cloud-off.js";
 import { useWhoami } from "../../../shell/cloud-user.js";
 import { refusalCode } from "../../../shell/refusal.js";
@@ -38,7 +38,7 @@ export default function ProjectCloud({ project }: ProjectGroupProps) {
     return (
       <div role="alert" className="flex flex-wrap items-center gap-x-3 gap-y-1">
         <p className="text-blocked wrap-anywhere">
-          <TextWithPlaces>{failure}</TextWithPlaces>
+          <TextWithSettingsPaths>{failure}</TextWithSettingsPaths>
         </p>
         <Button type="button" size="sm" onClick={() => void listed.refetch()}>
           Try again

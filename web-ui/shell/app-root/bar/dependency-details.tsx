@@ -2,7 +2,7 @@ import type { ReactNode } from "react";
 import { Button } from "../../../kit/button.js";
 import { CopyButton } from "../../../kit/copy-button.js";
 import { Modal } from "../../../kit/modal.js";
-import { TextWithPlaces } from "../../../kit/text-with-places.js";
+import { TextWithSettingsPaths } from "../../../kit/text-with-settings-paths.js";
 import { commandsIn, type DependencyBannerState } from "./dependency-banner-state.js";
 
 interface DependencyDetailsProps {
@@ -37,7 +37,7 @@ export function DependencyDetails(props: DependencyDetailsProps) {
             {consequence && <p className="text-muted">{consequence}</p>}
             {remedy && !commandsIn(remedy).includes(remedy) && (
               <p>
-                <TextWithPlaces>{`Fix: ${remedy}`}</TextWithPlaces>
+                <TextWithSettingsPaths>{`Fix: ${remedy}`}</TextWithSettingsPaths>
               </p>
             )}
             {remedy &&

@@ -26,10 +26,10 @@ export function notifySessionTransitions(
     if (last === undefined || last === state) continue;
     const news = newsOf(state, cowork);
     if (!news) continue;
-    const tell = (name: string) => notify(news.title, news.body(name), () => open(taskId));
+    const report = (name: string) => notify(news.title, news.body(name), () => open(taskId));
     const name = titleOf(taskId);
-    if (typeof name === "string") tell(name);
-    else void name.then(tell);
+    if (typeof name === "string") report(name);
+    else void name.then(report);
   }
 }
 
@@ -71,11 +71,11 @@ function useTracker(
   open: (taskId: string) => void,
 ): void {
   const known = useRef<KnownStates>(new Map());
-  const tell = useEffectEvent((states: SessionStates) =>
+  const report = useEffectEvent((states: SessionStates) =>
     notifySessionTransitions(known.current, states, titleOf, cowork, open),
   );
   useEffect(() => {
-    if (sessions) tell(sessions);
+    if (sessions) report(sessions);
     known.current = new Map(Object.entries(sessions ?? {}).map(([taskId, { state }]) => [taskId, state]));
   }, [sessions]);
 }

@@ -26,8 +26,8 @@ export function newsOfSessions(
   return Object.entries(sessions).flatMap(([taskId, { state, needsInput }]) => {
     const last = known.get(taskId);
     const asks = needsInput && !last?.needsInput ? " needs input" : undefined;
-    const told = asks ?? (state === last?.state ? undefined : news[state]);
-    return told ? `${titleOf(taskId)}${told}` : [];
+    const announcement = asks ?? (state === last?.state ? undefined : news[state]);
+    return announcement ? `${titleOf(taskId)}${announcement}` : [];
   });
 }
 
@@ -43,7 +43,7 @@ interface SpokenSessionsProps {
 export function SpokenSessions({ project, sessions, cards, openCard }: SpokenSessionsProps) {
   const [text, setText] = useState("");
   const known = useRef<{ project: string | null; sessions: SessionStates } | null>(null);
-  const look = useEffectEvent((now: SessionStates, titles: ReadonlyMap<string, string>) => {
+  const check = useEffectEvent((now: SessionStates, titles: ReadonlyMap<string, string>) => {
     const last = known.current;
     // A new card may have a session before its title is loaded. It is announced once it has a title.
     const named = Object.entries(now).filter(([taskId]) => titles.has(taskId));
@@ -54,13 +54,13 @@ export function SpokenSessions({ project, sessions, cards, openCard }: SpokenSes
     if (sentences.length > 0) setText(sentences.join(". "));
   });
   useEffect(() => {
-    if (sessions && cards) look(sessions, new Map(cards.map(({ id, title }) => [id, title])));
+    if (sessions && cards) check(sessions, new Map(cards.map(({ id, title }) => [id, title])));
   }, [sessions, cards]);
   // Also announces agents elsewhere that wait for an answer: sessions in Focus and cards of other projects. Doesn't
   // poll them itself, because the bar already does.
   const anywhere = rpc.project.activeSessions.useQuery(undefined, { enabled: false }).data;
   const asked = useRef<ReadonlySet<string> | null>(null);
-  const lookElsewhere = useEffectEvent((asking: readonly ActiveSession[]) => {
+  const checkElsewhere = useEffectEvent((asking: readonly ActiveSession[]) => {
     const last = asked.current;
     asked.current = new Set(asking.map(({ taskId }) => taskId));
     const others = asking.filter(
@@ -70,7 +70,7 @@ export function SpokenSessions({ project, sessions, cards, openCard }: SpokenSes
       setText(others.map(({ taskTitle }) => `${taskTitle} needs input`).join(". "));
   });
   useEffect(() => {
-    if (anywhere) lookElsewhere(anywhere.filter(({ needsInput }) => needsInput));
+    if (anywhere) checkElsewhere(anywhere.filter(({ needsInput }) => needsInput));
   }, [anywhere]);
   useEffect(() => {
     if (text === "") return;

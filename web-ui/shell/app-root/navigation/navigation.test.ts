@@ -30,8 +30,8 @@ describe("selecting a project in the sidebar", () => {
     ["opens none when none works", "card-1", null, null],
     ["opens none when none was open", null, "working", null],
   ])("%s", (_, card, working, expected) => {
-    const place = at({ project: "id-site", card, subView: "git", activeTerminal: "card-1" });
-    expect(selectProject(place, "id-shop", working)).toMatchObject({
+    const navigation = at({ project: "id-site", card, subView: "git", activeTerminal: "card-1" });
+    expect(selectProject(navigation, "id-shop", working)).toMatchObject({
       project: "id-shop",
       card: expected,
       subView: "board",
@@ -40,8 +40,8 @@ describe("selecting a project in the sidebar", () => {
   });
 
   it("changes nothing if the project is already active", () => {
-    const place = at({ project: "id-site", card: "card-1", subView: "git" });
-    expect(selectProject(place, "id-site", "working")).toBe(place);
+    const navigation = at({ project: "id-site", card: "card-1", subView: "git" });
+    expect(selectProject(navigation, "id-site", "working")).toBe(navigation);
   });
 });
 
@@ -103,14 +103,14 @@ describe("a mode that the organization has switched off", () => {
     ["but not while an area shows", "dev", "suggestions", off("page-voxbury"), "dev"],
     ["and stays while nothing is known", "coworker", "tasks", undefined, "coworker"],
   ] as const)("%s", (_, mode, area, features, expected) => {
-    const place = applyServerLists(at({ mode, area }), { projects, features });
-    expect(place.mode).toBe(expected);
-    expect(applyServerLists(place, { projects, features })).toBe(place);
+    const navigation = applyServerLists(at({ mode, area }), { projects, features });
+    expect(navigation.mode).toBe(expected);
+    expect(applyServerLists(navigation, { projects, features })).toBe(navigation);
   });
 
   it("stays open until the user leaves it, and closes the settings then", () => {
-    const place = applyServerLists(at({ mode: "focus" }), { projects, features: off() });
-    const open = { ...place, isModeSettingsOpen: true };
+    const navigation = applyServerLists(at({ mode: "focus" }), { projects, features: off() });
+    const open = { ...navigation, isModeSettingsOpen: true };
     expect(applyServerLists(open, { projects, features: off("page-focus") })).toBe(open);
     expect(switchMode(open, "dev")).toMatchObject({ mode: "dev", isModeSettingsOpen: false });
   });
@@ -130,9 +130,14 @@ it("shows a card's branch in the Git screen, and the current branch the next tim
 });
 
 it("leaves the project when an area opens, and never collapses an open terminal", () => {
-  const place = at({ mode: "lab", project: "id-site", card: "1", isTerminalOpen: true });
-  expect(openArea(place, "inbox")).toMatchObject({ mode: "dev", project: null, card: null, area: "inbox" });
-  expect(selectTerminal(place, "2", false)).toMatchObject({ activeTerminal: "2", isTerminalOpen: true });
+  const navigation = at({ mode: "lab", project: "id-site", card: "1", isTerminalOpen: true });
+  expect(openArea(navigation, "inbox")).toMatchObject({
+    mode: "dev",
+    project: null,
+    card: null,
+    area: "inbox",
+  });
+  expect(selectTerminal(navigation, "2", false)).toMatchObject({ activeTerminal: "2", isTerminalOpen: true });
   expect(selectTerminal(start, "2", true).isTerminalOpen).toBe(true);
 });
 
@@ -152,8 +157,8 @@ describe("the address", () => {
   });
 
   it("contains the design while the studio shows it", () => {
-    const place = initialNavigation({ search: "", hash: "#/studio/a%20b" });
-    expect(place).toMatchObject({ mode: "studio", design: "a b" });
-    expect(addressOf(place, { pathname: "/", search: "?x" })).toBe("/?x#/studio/a%20b");
+    const navigation = initialNavigation({ search: "", hash: "#/studio/a%20b" });
+    expect(navigation).toMatchObject({ mode: "studio", design: "a b" });
+    expect(addressOf(navigation, { pathname: "/", search: "?x" })).toBe("/?x#/studio/a%20b");
   });
 });

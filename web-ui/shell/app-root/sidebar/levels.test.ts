@@ -39,7 +39,7 @@ describe("levelOf", () => {
 
 describe("moveAfterDrop", () => {
   const level = [project("one"), project("two"), project("three"), project("lost", "gone")];
-  const behind = (id: string, place: string) => ({ id, after: place, before: null });
+  const behind = (id: string, after: string) => ({ id, after, before: null });
 
   it.each([
     [

@@ -26,8 +26,8 @@ interface ConfirmFormsFormProps extends StepFormProps {
 
 /** Asks the user who receives the e-mails of each contact form. */
 export function ConfirmFormsForm(props: ConfirmFormsFormProps) {
-  const { place, isBusy, scanned, onConfirm, onWrongRecipient } = props;
-  const typed = useDraft(formsDrafts, place, NOTHING_TYPED);
+  const { textKey, isBusy, scanned, onConfirm, onWrongRecipient } = props;
+  const typed = useDraft(formsDrafts, textKey, NOTHING_TYPED);
   const { value: draft, change } = typed;
   const [rejected, reject] = useState<string | null>(null);
   const forms = listedForms(scanned, draft);

@@ -12,8 +12,8 @@ interface InboxConfirmFormProps extends StepFormProps {
 }
 
 /** Asks the user whether the test e-mails have arrived. */
-export function InboxConfirmForm({ place, isBusy, steps, onConfirm }: InboxConfirmFormProps) {
-  const [typed, type] = useStepText(place, "confirmedWith");
+export function InboxConfirmForm({ textKey, isBusy, steps, onConfirm }: InboxConfirmFormProps) {
+  const [typed, type] = useStepText(textKey, "confirmedWith");
   const name = typed.trim();
   const { code, inboxes, byHand } = testMails(steps);
   return (

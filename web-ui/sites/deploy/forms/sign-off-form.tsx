@@ -17,12 +17,12 @@ interface SignOffFormProps extends StepFormProps {
 }
 
 /** Lets the user confirm work that was done outside of Plenara. */
-export function SignOffForm({ place, isBusy, step, onSignOff }: SignOffFormProps) {
+export function SignOffForm({ textKey, isBusy, step, onSignOff }: SignOffFormProps) {
   const { key, title } = step;
   const fields = ownValue(SIGN_OFF_FIELDS, key) ?? [];
   const sentence = ownValue(SIGN_OFF_CONFIRM_TEXTS, key);
   const nothing = Object.fromEntries(fields.map(({ name }) => [name, ""]));
-  const draft = useDraft(signOffDrafts, place, nothing);
+  const draft = useDraft(signOffDrafts, textKey, nothing);
   const textOf = ({ name }: SignOffField) => ownValue(draft.value, name) ?? "";
   const signed = Object.fromEntries(fields.map((field) => [field.name, textOf(field).trim()]));
   const isFilled = fields.every((field) => textOf(field).trim() !== "" && !isTooLong(textOf(field)));

@@ -5,7 +5,7 @@ import type { FormsDraft } from "./forms-draft.js";
 /** The props that the forms of all manual steps have. */
 export interface StepFormProps {
   /** The key that the form's texts are stored under until the step is done. */
-  place: string;
+  textKey: string;
   /** Whether a call for the run is in progress. */
   isBusy: boolean;
 }
@@ -14,20 +14,20 @@ export interface StepFormProps {
 export const stepTextsKey = (runId: string, idx: number): string => `deploy ${runId} ${idx} `;
 
 /** Returns the stored text of one field, and a function that changes it. */
-export const useStepText = (place: string, name: string) => useTypedText(place + name, "");
+export const useStepText = (textKey: string, name: string) => useTypedText(textKey + name, "");
 
 export const formsDrafts = new DraftKind<FormsDraft>("deploy forms", { startsSomething: true });
 export const signOffDrafts = new DraftKind<Record<string, string>>("deploy sign-off", {
   startsSomething: true,
 });
 
-const entriesOf = (place: string) => [formsDrafts.entryOf(place), signOffDrafts.entryOf(place)];
+const entriesOf = (textKey: string) => [formsDrafts.entryOf(textKey), signOffDrafts.entryOf(textKey)];
 
-export function hasStepTexts(place: string): boolean {
-  return hasUnsentText(place) || entriesOf(place).some(({ isUnsaved }) => isUnsaved);
+export function hasStepTexts(textKey: string): boolean {
+  return hasUnsentText(textKey) || entriesOf(textKey).some(({ isUnsaved }) => isUnsaved);
 }
 
-export function forgetStepTexts(place: string): void {
-  dropUnsentTexts(place);
-  for (const entry of entriesOf(place)) entry.discard();
+export function forgetStepTexts(textKey: string): void {
+  dropUnsentTexts(textKey);
+  for (const entry of entriesOf(textKey)) entry.discard();
 }

@@ -87,15 +87,15 @@ export function WordpressDeploysLauncher(props: WordpressDeploysLauncherProps) {
 
 function start(runId: string, design: DesignToBuild, wpSiteId: string): Promise<unknown> {
   return runOnceAtATime(startName(runId), async () => {
-    const tell = (text: string, hasFailed = false) => results.change({ [runId]: { text, hasFailed } });
+    const report = (text: string, hasFailed = false) => results.change({ [runId]: { text, hasFailed } });
     const { slug: dnaSlug, url: dnaUrl } = design;
     const request = { dnaSlug, dnaName: designName(design), dnaUrl, wpSiteId, mode: "deploy" } as const;
     try {
       const { cardId, error } = await server.coworker.runWpDeploy.mutate(request, longCall);
-      if (cardId) tell("WordPress Deploys card started.");
-      else tell(error || "The card did not start. Recent Work has the error.", true);
+      if (cardId) report("WordPress Deploys card started.");
+      else report(error || "The card did not start. Recent Work has the error.", true);
     } catch (error) {
-      tell(errorSentence(error), true);
+      report(errorSentence(error), true);
     }
     void refreshCowork();
   });

@@ -61,11 +61,11 @@ export function runSummary(run: DeployRun): string {
   const open = firstOpenStep(run);
   if (isLiveHostingRun(run) && (open?.key === "form-test" || open?.key === "confirm-inbox"))
     return "Live; waiting for inbox confirmation";
-  const place = open ? steps.indexOf(open) + 1 : steps.length;
+  const position = open ? steps.indexOf(open) + 1 : steps.length;
   const actor = steps.find((step) => step.status === "running")?.actorName;
   return joined([
     run.playbook === "restore" ? "Restoring" : "Deploying",
-    `step ${place} of ${steps.length}`,
+    `step ${position} of ${steps.length}`,
     actor || startedByName,
   ]);
 }

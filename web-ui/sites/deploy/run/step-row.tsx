@@ -28,7 +28,7 @@ interface StepRowProps {
 /** One step of a run, with its state and what the user can do about it. */
 export function StepRow({ run, step, site, now, calls }: StepRowProps) {
   const { idx, title, kind, status, output } = step;
-  const place = stepTextsKey(run.id, idx);
+  const textKey = stepTextsKey(run.id, idx);
   const isActive = run.status === "active";
   const isBusy = calls.isMoving || calls.isUnderWay("skip");
   const { label, retry } = stepStateLabel(step, now);
@@ -39,9 +39,9 @@ export function StepRow({ run, step, site, now, calls }: StepRowProps) {
   const isManual = kind === "manual";
   const waitsForPerson = isActive && isManual && !isOver && afterStepsDone(step, run.steps);
   const isSkippable = isActive && step.skippable && !isOver && (status === "pending" || status === "failed");
-  const [reason, typeReason] = useStepText(place, "skip");
+  const [reason, typeReason] = useStepText(textKey, "skip");
   const [isSkipping, setSkipping] = useState(reason !== "");
-  const wasOvertaken = useOvertaken(place, isOver && !isBusy);
+  const wasOvertaken = useOvertaken(textKey, isOver && !isBusy);
   return (
     // Gets the focus when its last control disappears because the step is done.
     <li tabIndex={-1} aria-label={title} className="focus-inset flex gap-3 py-3">
@@ -111,7 +111,7 @@ export function StepRow({ run, step, site, now, calls }: StepRowProps) {
         )}
         {waitsForPerson && (
           <UserPart>
-            <ManualStep run={run} step={step} site={site} place={place} isBusy={isBusy} calls={calls} />
+            <ManualStep run={run} step={step} site={site} textKey={textKey} isBusy={isBusy} calls={calls} />
           </UserPart>
         )}
       </div>
@@ -120,13 +120,13 @@ export function StepRow({ run, step, site, now, calls }: StepRowProps) {
 }
 
 /** Whether a colleague has completed the step while the user had unsent text in its form. Also deletes that text. */
-function useOvertaken(place: string, isOver: boolean): boolean {
+function useOvertaken(textKey: string, isOver: boolean): boolean {
   const [wasOvertaken, setOvertaken] = useState(false);
   useEffect(() => {
-    if (!isOver || !hasStepTexts(place)) return;
-    forgetStepTexts(place);
+    if (!isOver || !hasStepTexts(textKey)) return;
+    forgetStepTexts(textKey);
     setOvertaken(true);
-  }, [place, isOver]);
+  }, [textKey, isOver]);
   return wasOvertaken;
 }
 

@@ -47,8 +47,8 @@ export function useTimeOfClaims(run: DeployRun | undefined): number {
 }
 
 /** Regularly checks a step that doesn't need the user. `idx` is null if there is nothing to check. */
-export function useAutoAdvance(idx: number | null, look: (idx: number) => void): void {
-  const onTick = useEffectEvent(look);
+export function useAutoAdvance(idx: number | null, check: (idx: number) => void): void {
+  const onTick = useEffectEvent(check);
   useEffect(() => {
     if (idx === null) return;
     const timer = setInterval(() => onTick(idx), AUTO_ADVANCE_MS);

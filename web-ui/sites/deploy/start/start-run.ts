@@ -14,19 +14,19 @@ const uncertainStarts = new Set<string>();
 export async function startRun(input: StartInput): Promise<DeployRun> {
   const { siteId } = input;
   if (uncertainStarts.has(siteId)) {
-    const begun = await findStartedRun(input);
+    const startedRun = await findStartedRun(input);
     uncertainStarts.delete(siteId);
-    if (begun) return begun;
+    if (startedRun) return startedRun;
   }
   try {
     return await server.deploy.start.mutate(input, longCall);
   } catch (error) {
     uncertainStarts.add(siteId);
-    const begun = await findStartedRun(input).catch(() => undefined);
-    if (begun === undefined) throw error;
+    const startedRun = await findStartedRun(input).catch(() => undefined);
+    if (startedRun === undefined) throw error;
     uncertainStarts.delete(siteId);
-    if (begun === null) throw error;
-    return begun;
+    if (startedRun === null) throw error;
+    return startedRun;
   } finally {
     void pageCache.deploy.activeRuns.invalidate();
   }

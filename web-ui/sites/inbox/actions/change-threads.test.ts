@@ -4,13 +4,13 @@ import { dismissToast, subscribeToasts } from "../../../kit/toast-store.js";
 import { answerCalls } from "../../../shell/page-server.fixture.js";
 import { archiveThreads, markThreadsRead } from "./change-threads.js";
 
-let told: string[];
+let reported: string[];
 let end: () => void;
 beforeEach(() => {
-  told = [];
+  reported = [];
   end = subscribeToasts((toasts) => {
     for (const { id, message, tone } of toasts) {
-      told.push(`${tone}: ${message}`);
+      reported.push(`${tone}: ${message}`);
       queueMicrotask(() => dismissToast(id));
     }
   });
@@ -38,7 +38,7 @@ it("archives one thread after the other, and reports a partial success", async (
   await archiveThreads(threads.slice(0, 3), gone);
   await archiveThreads(threads.slice(3), gone);
   expect(gone.mock.calls).toEqual([[["a", "c"]], [["d"]]]);
-  expect(told).toEqual(["error: Archived 2 of 3 -- 1 failed: Gmail is busy", "success: Archived 1"]);
+  expect(reported).toEqual(["error: Archived 2 of 3 -- 1 failed: Gmail is busy", "success: Archived 1"]);
 });
 
 it("puts archived threads back into the inbox", async () => {
@@ -52,7 +52,7 @@ it("puts archived threads back into the inbox", async () => {
   await archiveThreads(threads, vi.fn());
   stop();
   undo();
-  await vi.waitFor(() => expect(told).toEqual(["success: Archived 2", "success: 2 back in the inbox"]));
+  await vi.waitFor(() => expect(reported).toEqual(["success: Archived 2", "success: 2 back in the inbox"]));
   expect(changed.mock.calls).toMatchObject([
     [{ threadId: "a", add: ["INBOX"] }],
     [{ threadId: "b", add: ["INBOX"] }],
@@ -74,5 +74,5 @@ it("marks 230 threads in three requests", async () => {
   await markThreadsRead(threads, { hides: true, onRead });
   expect(portions).toEqual([100, 100, 30]);
   expect(onRead.mock.calls.flat(2)).toEqual(ids.filter((id) => id !== "t5"));
-  expect(told).toEqual(["error: Marked 229 of 230 as read -- 1 failed: Gone"]);
+  expect(reported).toEqual(["error: Marked 229 of 230 as read -- 1 failed: Gone"]);
 });

@@ -23,10 +23,10 @@ const modes: readonly { value: BulkCardMode; label: string; hint: string }[] = [
 interface BulkDraftDialogProps {
   threads: readonly InboxThread[];
   onClose: () => void;
-  onBegun: (run: StoredRun) => void;
+  onStarted: (run: StoredRun) => void;
 }
 
-export function BulkDraftDialog({ threads, onClose, onBegun }: BulkDraftDialogProps) {
+export function BulkDraftDialog({ threads, onClose, onStarted }: BulkDraftDialogProps) {
   const [mode, setMode] = useState(readCardMode);
   const [ticked, setTicked] = useState<ReadonlySet<string>>(new Set());
   const [error, setError] = useState<string | null>(null);
@@ -41,7 +41,7 @@ export function BulkDraftDialog({ threads, onClose, onBegun }: BulkDraftDialogPr
           from,
           suggestedSlug,
         }));
-      onBegun({ jobId, rows, started: [] });
+      onStarted({ jobId, rows, started: [] });
     },
     onFailed: (failure) => setError(errorSentence(failure)),
   });

@@ -53,10 +53,10 @@ export function ResultSections(props: ResultSectionsProps) {
         {(item) => {
           const { card, project, note } = item;
           if (!card) return <ResultRow title={subjectOf(item)} detail={note} />;
-          const place = project?.name ?? card.slug;
+          const projectName = project?.name ?? card.slug;
           const age = card.created ? "new card" : "existing card";
           return (
-            <ResultRow title={card.title} detail={`${place} · ${age} · from "${subjectOf(item)}"`}>
+            <ResultRow title={card.title} detail={`${projectName} · ${age} · from "${subjectOf(item)}"`}>
               {onOpenCard && (
                 <Button type="button" size="sm" onClick={() => onOpenCard(card.slug, card.cardId)}>
                   Open card

@@ -56,10 +56,10 @@ describe("the request for a new card", () => {
 
 /** Returns the form as the user sees it. */
 function formOf(shown: InboxThread) {
-  const begun = initialForm(shown, readingOf(shown).get());
+  const initial = initialForm(shown, readingOf(shown).get());
   const entry = convertDrafts.entryOf(shown.threadId);
-  entry.follow(begun);
-  return { ...begun, ...entry.edits.typed };
+  entry.follow(initial);
+  return { ...initial, ...entry.edits.typed };
 }
 
 describe("reading the task", () => {
@@ -85,9 +85,9 @@ describe("reading the task", () => {
     const asked = vi.fn(answers["inbox.inferTask"]);
     answerCalls({ "inbox.inferTask": asked });
     const typed = { ...thread, threadId: "typed" };
-    const begun = readTaskAtFirst(typed);
+    const reading = readTaskAtFirst(typed);
     convertDrafts.entryOf("typed").change({ task: "Mine" });
-    await begun;
+    await reading;
     expect(formOf(typed).task).toBe("Mine");
     // The thread has a new mail that wasn't read yet, as after a reload.
     const next = { ...typed, latestMessageId: "m2" };

@@ -42,7 +42,7 @@ it.each([
 });
 
 it("needs no more time for a hostile text than for others", () => {
-  const begun = performance.now();
+  const startedAt = performance.now();
   for (const text of ["url(", "url(  '", "display ", "width:0", "cid:", ", ", "prefers-color-scheme "]) {
     const long = text.padEnd(100_000).repeat(2) + text.repeat(20_000);
     isTrackingPixel({ width: long, height: long, style: long });
@@ -52,7 +52,7 @@ it("needs no more time for a hostile text than for others", () => {
     withEmbeddedAddresses(long, () => undefined);
   }
   // If the time grew with the square of these lengths, it would be minutes.
-  expect(performance.now() - begun).toBeLessThan(10_000);
+  expect(performance.now() - startedAt).toBeLessThan(10_000);
 });
 
 it("replaces the ids of a mail's pictures with their addresses", () => {

@@ -7,7 +7,7 @@ import { close, hero, portalHeader } from "./frame.js";
 import * as ordinary from "./ordinary.js";
 import type { SlideContext } from "./slide.js";
 
-type Render = (plan: PlanOutput, place: SlideContext) => Markup | readonly Markup[] | null;
+type Render = (plan: PlanOutput, context: SlideContext) => Markup | readonly Markup[] | null;
 
 const SECTIONS: Record<SectionKind, Render> = { ...ordinary, funnel, channels };
 

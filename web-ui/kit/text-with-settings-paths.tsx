@@ -1,6 +1,6 @@
-import { type SettingsPlace, splitAtPlaces } from "../../common/settings-places.js";
+import { type SettingsPath, splitAtSettingsPaths } from "../../common/settings-paths.js";
 
-type Opener = (place: SettingsPlace) => void;
+type Opener = (path: SettingsPath) => void;
 
 /**
  * The functions that can open a place in the settings, the newest last. Settings that are already open add one of their
@@ -12,24 +12,24 @@ const openers: Opener[] = [];
  * Registers a function that opens a place in the settings. Only the newest one is called. Returns the function that
  * removes it.
  */
-export function onSettingsPlace(open: Opener): () => void {
+export function onSettingsPath(open: Opener): () => void {
   openers.push(open);
   return () => {
     openers.splice(openers.indexOf(open), 1);
   };
 }
 
-export const openSettingsPlace = (place: SettingsPlace): void => openers.at(-1)?.(place);
+export const openSettingsPath = (path: SettingsPath): void => openers.at(-1)?.(path);
 
 /** A text in which a place such as "Settings → Connections → Voxbury" is a button that opens it. */
-export function TextWithPlaces({ children }: { children: string }) {
-  return splitAtPlaces(children).map(({ text, place }, index) =>
-    place ? (
+export function TextWithSettingsPaths({ children }: { children: string }) {
+  return splitAtSettingsPaths(children).map(({ text, path }, index) =>
+    path ? (
       <button
         // biome-ignore lint/suspicious/noArrayIndexKey: the pieces of one text keep their order.
         key={index}
         type="button"
-        onClick={() => openSettingsPlace(place)}
+        onClick={() => openSettingsPath(path)}
         className="rounded-control text-left font-medium underline underline-offset-2 hover:no-underline"
       >
         {text}

@@ -1,13 +1,13 @@
 import { expect, it, onTestFinished, vi } from "vitest";
-import { openPlace } from "../../../test/bench/index.js";
+import { openSandbox } from "../../../test/bench/index.js";
 import { TrackedCards } from "../manager/tracked-cards.js";
 import { FocusSessionStore } from "../store/focus-session-store.js";
-import { FocusUpkeep } from "./time-upkeep.js";
+import { FocusMaintenance } from "./focus-maintenance.js";
 
 type State = "running" | "over" | "changing";
 
-async function openUpkeep(state: State) {
-  openPlace({ apply: true });
+async function openMaintenance(state: State) {
+  openSandbox({ apply: true });
   const store = new FocusSessionStore();
   const { id } = await store.createFrom("", { cardLink: { projectSlug: "site", cardId: "c1" } });
   await store.openTimeEntry(id);
@@ -21,22 +21,22 @@ async function openUpkeep(state: State) {
     follow: async () => undefined,
     putBack: async (_, { cardId }) => void putBack.push(cardId),
   });
-  const upkeep = new FocusUpkeep(
+  const maintenance = new FocusMaintenance(
     { store, cards, isClosing: () => now.isClosing, terminal: { isWorking: () => now.isWorking } },
     () => now.firstLooks.shift() ?? now.state,
   );
   const read = async () => store.get(id);
-  return { upkeep, now, putBack, read };
+  return { maintenance, now, putBack, read };
 }
 
 it("extends the time of a running session every half minute, and closes that of an ended one", async () => {
-  const { upkeep, now, read } = await openUpkeep("running");
+  const { maintenance, now, read } = await openMaintenance("running");
   vi.useFakeTimers({ toFake: ["Date"] });
   onTestFinished(() => void vi.useRealTimers());
-  const begun = Date.now();
+  const startedAt = Date.now();
   const endAt = async (time: number) => {
-    vi.setSystemTime(begun + time);
-    await upkeep.refreshTimeEntries();
+    vi.setSystemTime(startedAt + time);
+    await maintenance.refreshTimeEntries();
     return (await read())?.timeEntries.at(-1)?.end;
   };
   const first = await endAt(0);
@@ -48,7 +48,7 @@ it("extends the time of a running session every half minute, and closes that of 
   const resting = (await read())?.timeEntries.at(-1)?.end;
   now.isWorking = false;
   expect(await endAt(60_000)).toBe(resting);
-  await upkeep.noteUser((await read())?.id ?? "");
+  await maintenance.noteUser((await read())?.id ?? "");
   expect((await read())?.timeEntries.at(-1)?.end).not.toBe(resting);
   now.isWorking = true;
 
@@ -59,7 +59,7 @@ it("extends the time of a running session every half minute, and closes that of 
   // stopping.
   for (const busy of [{ state: "changing" as const }, { state: "over" as const, isClosing: true }]) {
     Object.assign(now, busy);
-    await upkeep.refreshTimeEntries();
+    await maintenance.refreshTimeEntries();
     expect((await read())?.activeTimeEntryId).toEqual(expect.any(String));
   }
   Object.assign(now, { isClosing: false });
@@ -70,13 +70,13 @@ it("extends the time of a running session every half minute, and closes that of 
 });
 
 it("moves the card of an ended session back, unless the session has been restarted in the meantime", async () => {
-  const { upkeep, now, putBack } = await openUpkeep("over");
+  const { maintenance, now, putBack } = await openMaintenance("over");
   // The session is started after the first check.
   now.firstLooks = ["over", "running"];
-  await upkeep.sweepTrackedCards(0);
+  await maintenance.sweepTrackedCards(0);
   await vi.waitFor(() => expect(now.firstLooks).toEqual([]));
-  await upkeep.sweepTrackedCards(29_999);
+  await maintenance.sweepTrackedCards(29_999);
   expect(putBack).toEqual([]);
-  await upkeep.sweepTrackedCards(30_000);
+  await maintenance.sweepTrackedCards(30_000);
   await vi.waitFor(() => expect(putBack).toEqual(["c1"]));
 });

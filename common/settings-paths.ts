@@ -2,7 +2,7 @@
  * The names in the settings' navigation, by key. A text such as "Settings → Connections → Voxbury" refers to them, and
  * the page turns it into a button.
  */
-export const settingsPlaces = {
+export const settingsPaths = {
   you: {
     label: "You",
     tabs: {
@@ -37,13 +37,13 @@ export const settingsPlaces = {
 } as const;
 
 /** The key of a section, and of its tab if there is one. */
-export interface SettingsPlace {
+export interface SettingsPath {
   section: string;
   tab?: string;
 }
 
-const places = new Map<string, SettingsPlace>(
-  Object.entries(settingsPlaces).flatMap(([section, { label, tabs }]) => [
+const pathsByName = new Map<string, SettingsPath>(
+  Object.entries(settingsPaths).flatMap(([section, { label, tabs }]) => [
     ...Object.entries(tabs).map(
       ([tab, name]) => [`Settings → ${label} → ${name}`, { section, tab }] as const,
     ),
@@ -52,12 +52,12 @@ const places = new Map<string, SettingsPlace>(
 );
 
 /** Each section comes after its tabs, so that the longest name matches. */
-const NAMED_PLACE = new RegExp(`(${[...places.keys()].join("|")})(?![\\w])`);
+const NAMED_PATH = new RegExp(`(${[...pathsByName.keys()].join("|")})(?![\\w])`);
 
 /** Splits a text into words and places in the settings that can be opened. */
-export function splitAtPlaces(text: string): { text: string; place?: SettingsPlace | undefined }[] {
+export function splitAtSettingsPaths(text: string): { text: string; path?: SettingsPath | undefined }[] {
   return text
-    .split(NAMED_PLACE)
+    .split(NAMED_PATH)
     .filter(Boolean)
-    .map((piece) => ({ text: piece, place: places.get(piece) }));
+    .map((piece) => ({ text: piece, path: pathsByName.get(piece) }));
 }

@@ -1,13 +1,13 @@
 import { readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, it } from "vitest";
-import { splitAtPlaces } from "../../../common/settings-places.js";
+import { splitAtSettingsPaths } from "../../../common/settings-paths.js";
 
 const ROOMS = ["common", "server", "web-ui", "cli", "mcp", "desktop", "docs/user"];
 
 const filesOf = (room: string) =>
   readdirSync(room, { recursive: true, encoding: "utf8" })
-    .filter((name) => /\.(?:tsx?|md)$/.test(name) && !/\.test\.tsx?$|settings-places/.test(name))
+    .filter((name) => /\.(?:tsx?|md)$/.test(name) && !/\.test\.tsx?$|settings-paths/.test(name))
     .map((name) => join(room, name));
 
 it("mentions no setting that doesn't exist", () => {
@@ -21,8 +21,8 @@ it("mentions no setting that doesn't exist", () => {
   );
   expect(named.length).toBeGreaterThan(50);
   const isThere = (text: string) =>
-    splitAtPlaces(text).some(
-      ({ place }, index, pieces) => place && (place.tab || !/^ (?:→|>)/.test(pieces[index + 1]?.text ?? "")),
+    splitAtSettingsPaths(text).some(
+      ({ path }, index, pieces) => path && (path.tab || !/^ (?:→|>)/.test(pieces[index + 1]?.text ?? "")),
     );
   const wrong = named.filter(({ text }) => !isThere(text));
   expect(wrong).toEqual([]);
@@ -31,7 +31,7 @@ it("mentions no setting that doesn't exist", () => {
 it("links each setting that a screen's text mentions", () => {
   const dead = filesOf("web-ui").flatMap((file) =>
     [...readFileSync(file, "utf8").matchAll(/<(\w+)[^<>]*>[^<>{}]*Settings → [^<>{}]*<\//g)]
-      .filter(([, element]) => !["TextWithPlaces", "CloudOff"].includes(element ?? ""))
+      .filter(([, element]) => !["TextWithSettingsPaths", "CloudOff"].includes(element ?? ""))
       .map(([text]) => ({ file, text })),
   );
   expect(dead).toEqual([]);

@@ -9,7 +9,7 @@ import { optionsOf, Select } from "../../kit/select.js";
 const FRESH_MS = 300_000;
 
 /** The project and task in Teamwork on which time is logged. */
-export interface TeamworkPlace {
+export interface TeamworkTarget {
   projectId: number | null;
   tasklistId: number | null;
   /** "new" creates a task for the time, "none" logs it on the project itself. */
@@ -18,14 +18,14 @@ export interface TeamworkPlace {
 
 /** If an entry failed after its task was created, the next attempt uses that task. */
 export function withMadeTask(
-  place: TeamworkPlace,
+  teamworkTarget: TeamworkTarget,
   made: { id: number; projectId: number } | null | undefined,
-): TeamworkPlace {
-  const isThere = place.task === "new" && made?.projectId === place.projectId;
-  return isThere && made ? { ...place, task: made.id } : place;
+): TeamworkTarget {
+  const isThere = teamworkTarget.task === "new" && made?.projectId === teamworkTarget.projectId;
+  return isThere && made ? { ...teamworkTarget, task: made.id } : teamworkTarget;
 }
 
-export interface TeamworkPlaceTexts {
+export interface TeamworkTargetTexts {
   project: (project: { name: string; company: string | null }) => string;
   chooseProject: string;
   tasklist: string;
@@ -34,16 +34,16 @@ export interface TeamworkPlaceTexts {
   newTask: string;
 }
 
-interface TeamworkPlaceFieldsProps {
-  value: TeamworkPlace;
-  onChange: (place: TeamworkPlace) => void;
+interface TeamworkTargetFieldsProps {
+  value: TeamworkTarget;
+  onChange: (teamworkTarget: TeamworkTarget) => void;
   /** The value of `task` after the user has chosen another project or tasklist. */
   openTask: "new" | "none";
-  texts: TeamworkPlaceTexts;
+  texts: TeamworkTargetTexts;
 }
 
 /** Selects a project, and optionally one of its tasks. */
-export function TeamworkPlaceFields({ value, onChange, openTask, texts }: TeamworkPlaceFieldsProps) {
+export function TeamworkTargetFields({ value, onChange, openTask, texts }: TeamworkTargetFieldsProps) {
   const { projectId, tasklistId, task } = value;
   const projects = rpc.teamwork.listProjects.useQuery(undefined, { staleTime: FRESH_MS });
   const { refetch } = projects;

@@ -3,41 +3,41 @@ import { existsSync, mkdirSync, writeFileSync } from "node:fs";
 import { homedir, userInfo } from "node:os";
 import { join } from "node:path";
 import { describe, expect, it } from "vitest";
-import { assertIsolated, assertIsolatedLoginShell, filePlace, isAlive, openPlace } from "./index.js";
+import { assertIsolated, assertIsolatedLoginShell, fileSandbox, isAlive, openSandbox } from "./index.js";
 
-describe("a place", () => {
+describe("a sandbox", () => {
   it("is the environment of the test file itself", () => {
-    const place = filePlace();
-    expect(homedir()).toBe(place.home);
+    const sandbox = fileSandbox();
+    expect(homedir()).toBe(sandbox.home);
     expect(homedir()).not.toBe(userInfo().homedir);
-    expect(process.env).toMatchObject(place.env);
+    expect(process.env).toMatchObject(sandbox.env);
   });
 
   it("restores the environment when it closes, and leaves no folder", async () => {
     const before = { ...process.env };
-    const place = openPlace({ apply: true, env: { PLENARA_EXTRA: "1", LANG: undefined } });
-    expect(process.env).toMatchObject({ HOME: place.home, PLENARA_EXTRA: "1" });
+    const sandbox = openSandbox({ apply: true, env: { PLENARA_EXTRA: "1", LANG: undefined } });
+    expect(process.env).toMatchObject({ HOME: sandbox.home, PLENARA_EXTRA: "1" });
     expect(process.env.LANG).toBeUndefined();
-    await place.close();
+    await sandbox.close();
     expect({ ...process.env }).toEqual(before);
-    expect(existsSync(place.root)).toBe(false);
+    expect(existsSync(sandbox.root)).toBe(false);
   });
 
   it("ends and reports a process that was left running, even one that is detached from its parent", async () => {
-    const place = openPlace();
+    const sandbox = openSandbox();
     const script = "setsid sleep 61 >/dev/null 2>&1 & echo $!";
-    const pid = Number(execFileSync("/bin/sh", ["-c", script], { env: place.env, encoding: "utf8" }));
+    const pid = Number(execFileSync("/bin/sh", ["-c", script], { env: sandbox.env, encoding: "utf8" }));
     expect(isAlive(pid)).toBe(true);
-    await expect(place.close()).rejects.toThrow(/Left running after the test:\n {2}\d+ (setsid )?sleep 61/);
+    await expect(sandbox.close()).rejects.toThrow(/Left running after the test:\n {2}\d+ (setsid )?sleep 61/);
     expect(isAlive(pid)).toBe(false);
   });
 
   it("ends terminals by their socket", async () => {
-    const place = openPlace();
-    const tmux = (...args: string[]) => execFileSync("tmux", args, { env: place.env, encoding: "utf8" });
+    const sandbox = openSandbox();
+    const tmux = (...args: string[]) => execFileSync("tmux", args, { env: sandbox.env, encoding: "utf8" });
     tmux("-L", "card", "new-session", "-d", "sleep 62");
     const pid = Number(tmux("-L", "card", "display-message", "-p", "#{pane_pid}"));
-    await place.close();
+    await sandbox.close();
     expect(isAlive(pid)).toBe(false);
   });
 });
@@ -68,13 +68,13 @@ describe("the guard", () => {
       /\.local\/bin\/claude is a real agent/,
     ],
   ])("refuses %s", (_, change, sentence) => {
-    const { env } = openPlace();
+    const { env } = openSandbox();
     expect(() => assertIsolated(env)).not.toThrow();
     expect(() => assertIsolated({ ...env, ...change(env) })).toThrow(sentence);
   });
 
   it("refuses a real agent that only a login shell finds", () => {
-    const { env, home } = openPlace();
+    const { env, home } = openSandbox();
     expect(() => assertIsolatedLoginShell(env)).not.toThrow();
     const folder = foreignAgent(join(home, "tools"));
     writeFileSync(join(home, ".profile"), `PATH="$PATH:${folder}"\n`);

@@ -3,7 +3,7 @@ import { rpc } from "../../kit/rpc.js";
 import { untilRead } from "./until-read.js";
 
 /** Shows the exact texts that would be typed into a new Claude, because they may come from a colleague's template. */
-export function ToldFirst({ session: { id, updatedAt } }: { session: FocusSession }) {
+export function OpeningTexts({ session: { id, updatedAt } }: { session: FocusSession }) {
   const query = rpc.focus.setUpTexts.useQuery(
     { sessionId: id, asOf: updatedAt },
     { ...untilRead, placeholderData: (earlier) => earlier },

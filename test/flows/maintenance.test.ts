@@ -6,12 +6,12 @@ import { agentEvent, apiOf, git, isAlive, startServer, steerAgent } from "../ben
 import { openSite, type Site } from "./session-server.js";
 
 async function serve(site: Site) {
-  const server = await startServer(site.place);
+  const server = await startServer(site.sandbox);
   return apiOf(server);
 }
 
 /** Long enough for the maintenance to run twice. */
-const UPKEEP_MS = 11_000;
+const MAINTENANCE_MS = 11_000;
 
 it("keeps agents running while their board is damaged, and ends the one whose card is gone afterwards", async () => {
   const site = await openSite();
@@ -20,14 +20,14 @@ it("keeps agents running while their board is damaged, and ends the one whose ca
     const cardId = await site.addCard({ prompt: "until: go" });
     await api.session.start.mutate({ slug: "site", cardId });
     const { workspacePath } = (await site.record(cardId)) ?? {};
-    const { pid } = await agentEvent(site.place.agentDir, "start", ({ cwd }) => cwd === workspacePath);
+    const { pid } = await agentEvent(site.sandbox.agentDir, "start", ({ cwd }) => cwd === workspacePath);
     return { cardId, pid };
   };
   const [kept, gone] = [await start(), await start()];
-  const path = join(site.place.dataDir, "projects/site/board.json");
+  const path = join(site.sandbox.dataDir, "projects/site/board.json");
   const board: Board = JSON.parse(readFileSync(path, "utf8"));
   writeFileSync(path, "{");
-  await new Promise((resolve) => setTimeout(resolve, UPKEEP_MS));
+  await new Promise((resolve) => setTimeout(resolve, MAINTENANCE_MS));
   expect([isAlive(kept.pid), isAlive(gone.pid)]).toEqual([true, true]);
 
   const cards = board.cards.filter(({ id }) => id !== gone.cardId);
@@ -47,13 +47,13 @@ const server = createServer((_, response) => response.end("Hello")).listen(0, "1
 
 it("runs a project on a card's branch, and then ends its processes and frees the branch", async () => {
   const site = await openSite();
-  const { place, repo } = site;
+  const { sandbox, repo } = site;
   const cardId = await site.addCard({ prompt: "until: go" });
   writeFileSync(join(repo, "serve.mjs"), DEV_SERVER);
   await git(repo, "add", "serve.mjs");
   await git(repo, "commit", "--quiet", "-m", "Add a server");
   const command = "node serve.mjs & wait";
-  steerAgent(place.agentDir, {
+  steerAgent(sandbox.agentDir, {
     printAnswers: [{ match: "development server", answer: { command, install: "echo Installed" } }],
   });
   const api = await serve(site);
@@ -71,6 +71,6 @@ it("runs a project on a card's branch, and then ends its processes and frees the
   expect(await api.project.runStop.mutate({ slug: "site" })).toMatchObject({ status: "stopped" });
   await expect(fetch(url ?? "")).rejects.toThrow();
   await api.session.stop.mutate({ slug: "site", taskId: cardId });
-  await git(repo, "worktree", "remove", "--force", join(place.worktreeDir, cardId));
+  await git(repo, "worktree", "remove", "--force", join(sandbox.worktreeDir, cardId));
   await api.project.checkoutBranch.mutate({ slug: "site", branch });
 });

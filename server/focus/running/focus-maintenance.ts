@@ -13,7 +13,7 @@ type Parts = Pick<ManagerParts, "store" | "cards" | "isClosing"> & {
 type RunState = (session: FocusSession) => "running" | "over" | "changing";
 
 /** The regular maintenance of all sessions. Each session is updated at most twice a minute. */
-export class FocusUpkeep {
+export class FocusMaintenance {
   private readonly cardSweepAt = new Map<string, number>();
   private listing: Promise<FocusSession[]> | undefined;
 

@@ -14,22 +14,22 @@ import { isPortFree } from "../../server/lib/is-port-free.js";
 import { isAlive, killProcesses, processesOf, processesThatStay } from "./processes.js";
 import { endContainers, installStandIns, type StandIn, standInsByDefault } from "./stand-ins.js";
 
-export interface PlaceOptions {
+export interface SandboxOptions {
   /**
    * The tools to replace. `claude` and `cursor-agent` are always replaced. Defaults to all tools except `npm` and
    * `npx`.
    */
   standIns?: readonly StandIn[];
-  /** More variables for the programs of this place. `undefined` removes one. */
+  /** More variables for the programs of this sandbox. `undefined` removes one. */
   env?: Record<string, string | undefined>;
-  /** Also uses this environment for the test's own process until the place closes. */
+  /** Also uses this environment for the test's own process until the sandbox closes. */
   apply?: boolean;
-  /** Keeps a place that a test opens until the end of the file. Otherwise it closes after that test. */
+  /** Keeps a sandbox that a test opens until the end of the file. Otherwise it closes after that test. */
   forFile?: boolean;
 }
 
 /** An isolated home folder, data directory and environment for one test. */
-export interface Place {
+export interface Sandbox {
   /** Must be short, because the path of a socket can't be longer than 108 bytes. */
   root: string;
   home: string;
@@ -43,10 +43,10 @@ export interface Place {
   binDir: string;
   /** Where the stand-in agents read their settings and write their logs. */
   agentDir: string;
-  /** The complete environment for programs in this place. */
+  /** The complete environment for programs in this sandbox. */
   env: Record<string, string>;
   forFile: boolean;
-  /** Registers what has to end before the place is deleted. Runs on close, the last one first. */
+  /** Registers what has to end before the sandbox is deleted. Runs on close, the last one first. */
   onClose(end: () => Promise<unknown> | unknown): void;
   /** Ends everything that the bench started. Throws if any other process is still running. */
   close(): Promise<void>;
@@ -57,27 +57,28 @@ const PARENT = "/tmp";
 /** The address for services that tests must not reach. A test that needs a service sets its own address. */
 const NOWHERE = "http://127.0.0.1:9";
 
-const openPlaces = new Set<Place>();
+const openSandboxes = new Set<Sandbox>();
 
-/** Returns the places that are open now, the newest last. */
-export function placesOpen(): readonly Place[] {
-  return [...openPlaces];
+/** Returns the sandboxes that are open now, the newest last. */
+export function listOpenSandboxes(): readonly Sandbox[] {
+  return [...openSandboxes];
 }
 
-/** Returns the place that every test file has. Its environment is that of the test's process. */
-export function filePlace(): Place {
-  const [first] = openPlaces;
+/** Returns the sandbox that every test file has. Its environment is that of the test's process. */
+export function fileSandbox(): Sandbox {
+  const [first] = openSandboxes;
   if (!first) throw new Error("No place is open: test/setup.ts did not run.");
   return first;
 }
 
 /**
- * Opens a place. Inside a test, it closes after that test, otherwise after the test file. Tests may also call `close()`
+ * Opens a sandbox. Inside a test, it closes after that test, otherwise after the test file. Tests may also call
+ * `close()`
  * earlier.
  */
-export function openPlace(options: PlaceOptions = {}): Place {
+export function openSandbox(options: SandboxOptions = {}): Sandbox {
   const root = mkdtempSync(join(PARENT, PREFIX));
-  // Stores which process uses this place, so that a later run can delete it if that process was killed.
+  // Stores which process uses this sandbox, so that a later run can delete it if that process was killed.
   writeFileSync(join(root, "owner"), String(process.pid));
   const folder = (name: string) => {
     mkdirSync(join(root, name), { mode: 0o700 });
@@ -104,21 +105,21 @@ export function openPlace(options: PlaceOptions = {}): Place {
   const endings: (() => unknown)[] = [];
   let closing: Promise<void> | undefined;
 
-  const place: Place = {
+  const sandbox: Sandbox = {
     ...paths,
     env,
     forFile: options.forFile ?? false,
     onClose: (end) => void endings.push(end),
     close() {
-      closing ??= closePlace(root, endings).finally(() => {
+      closing ??= closeSandbox(root, endings).finally(() => {
         restore?.();
-        openPlaces.delete(place);
+        openSandboxes.delete(sandbox);
       });
       return closing;
     },
   };
-  openPlaces.add(place);
-  return place;
+  openSandboxes.add(sandbox);
+  return sandbox;
 }
 
 /**
@@ -144,7 +145,8 @@ export async function freePort(): Promise<number> {
 }
 
 /**
- * Returns a folder that all test files of a run share. It is deleted like an abandoned place after the test runner has
+ * Returns a folder that all test files of a run share. It is deleted like an abandoned sandbox after the test runner
+ * has
  * ended.
  */
 function runFolder(name: string): string {
@@ -164,25 +166,25 @@ export function oncePerRun(work: () => void): void {
   runFolder("run");
 }
 
-/** Deletes places whose test process no longer exists, for example because it was killed. */
-export function sweepAbandonedPlaces(): void {
+/** Deletes sandboxes whose test process no longer exists, for example because it was killed. */
+export function sweepAbandonedSandboxes(): void {
   for (const name of readdirSync(PARENT)) {
     if (!name.startsWith(PREFIX)) continue;
     const root = join(PARENT, name);
     const owner = readOwner(root);
-    if (owner !== undefined && !isAlive(owner)) discardPlace(root);
+    if (owner !== undefined && !isAlive(owner)) discardSandbox(root);
   }
 }
 
-/** Ends everything that runs in the place and deletes it, without waiting. */
-export function discardPlace(root: string): void {
+/** Ends everything that runs in the sandbox and deletes it, without waiting. */
+export function discardSandbox(root: string): void {
   endTmuxServers(root);
   endContainers(root);
   killProcesses(processesOf(root));
   rmSync(root, { recursive: true, force: true, maxRetries: 3 });
 }
 
-async function closePlace(root: string, endings: (() => unknown)[]): Promise<void> {
+async function closeSandbox(root: string, endings: (() => unknown)[]): Promise<void> {
   const errors: unknown[] = [];
   for (const end of endings.reverse()) {
     try {
@@ -240,7 +242,7 @@ function writeHome(home: string, binDir: string): void {
   for (const name of [".profile", ".bashrc", ".zprofile", ".zshrc"]) writeFileSync(join(home, name), profile);
 }
 
-type Paths = Omit<Place, "env" | "forFile" | "onClose" | "close">;
+type Paths = Omit<Sandbox, "env" | "forFile" | "onClose" | "close">;
 
 /** Starts with an empty environment, so that it contains no tokens or settings of the user who runs the tests. */
 function environmentOf(paths: Paths, more: Record<string, string | undefined>): Record<string, string> {
@@ -281,7 +283,8 @@ function environmentOf(paths: Paths, more: Record<string, string | undefined>): 
 }
 
 /**
- * Returns the search path of the user who runs the tests, without the folders of other places. Also leaves out folders
+ * Returns the search path of the user who runs the tests, without the folders of other sandboxes. Also leaves out
+ * folders
  * that contain a real agent, unless they contain `node` too.
  */
 function searchPath(): string[] {

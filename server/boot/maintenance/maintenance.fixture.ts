@@ -2,7 +2,13 @@ import { onTestFinished, vi } from "vitest";
 import type { Card } from "../../../common/records/board.js";
 import { defaultConfig } from "../../../common/records/default-config.js";
 import type { SessionState } from "../../../common/records/session.js";
-import { makeRepo, openPlace, openTeamCloud, type Place, type TeamCloud } from "../../../test/bench/index.js";
+import {
+  makeRepo,
+  openSandbox,
+  openTeamCloud,
+  type Sandbox,
+  type TeamCloud,
+} from "../../../test/bench/index.js";
 import { changeMeta } from "../../store/projects/project-metas.js";
 import type { OpenedContext } from "../create-server-context.js";
 import { createServerContext } from "../create-server-context.js";
@@ -11,8 +17,8 @@ import { runMaintenanceTick } from "./tick.js";
 export const slug = "site";
 
 /** A project with a repository, and the context of a server that isn't running, for tests of the maintenance. */
-export interface UpkeepSite {
-  place: Place;
+export interface MaintenanceSite {
+  sandbox: Sandbox;
   ctx: OpenedContext;
   repo: string;
   addCard(changes?: Partial<Card>): Promise<string>;
@@ -25,16 +31,16 @@ export interface UpkeepSite {
   joinCloud(): Promise<TeamCloud>;
 }
 
-export async function openUpkeepSite(): Promise<UpkeepSite> {
-  const place = openPlace({ apply: true });
-  const repo = await makeRepo({ place });
+export async function openMaintenanceSite(): Promise<MaintenanceSite> {
+  const sandbox = openSandbox({ apply: true });
+  const repo = await makeRepo({ sandbox });
   const ctx = createServerContext(defaultConfig());
-  place.onClose(() => ctx.terminalManager.killAll());
+  sandbox.onClose(() => ctx.terminalManager.killAll());
   await ctx.registry.add(repo, "Site");
   const board = () => ctx.getBoardManager(slug);
   const sessions = await ctx.getSessionManager(slug);
   return {
-    place,
+    sandbox,
     ctx,
     repo,
     async addCard(changes = {}) {
