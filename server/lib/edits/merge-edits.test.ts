@@ -96,9 +96,9 @@ describe("saving a user's edits while others changed the record", () => {
       mergeRows(stored ?? [], sent ?? [], began, (row) => row?.alias ?? "");
     const added = { alias: "db", host: "db" };
     expect(merge([old, added], [mine], [old])).toEqual([mine, added]);
-    expect(() => merge([theirs], [mine], [old])).toThrow("changed elsewhere");
+    expect(() => merge([theirs], [mine], [old])).toThrow("Somebody else has changed this");
     // Others deleted the row that the user changed. It must not come back without asking.
-    expect(() => merge([], [mine], [old])).toThrow("changed elsewhere");
+    expect(() => merge([], [mine], [old])).toThrow("Somebody else has changed this");
   });
 });
 
