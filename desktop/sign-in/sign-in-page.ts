@@ -33,7 +33,7 @@ button.addEventListener("click", async () => {
   button.disabled = true;
   error.textContent = "";
   button.textContent = "Waiting for your browser...";
-  // The tab may be closed by then, or have opened in another profile.
+  // Let the user open the browser again, because its tab may be closed, or may have opened in another profile.
   const again = setTimeout(() => {
     button.disabled = false;
     button.textContent = "Open the browser again";

@@ -45,7 +45,7 @@ const SHOW = `async ({ html, style, isMenu }) => {
 
   const quiet = () => new Promise((resolve) => {
     const comeBack = () => {
-      // Whoever comes back to the window has keys and a click in mind for what they saw there.
+      // Wait again, because the user comes back to press or click something that they saw in the window before.
       plenara.lastKey = Date.now();
       look();
     };
@@ -85,7 +85,7 @@ const SHOW = `async ({ html, style, isMenu }) => {
       resolve(answer);
     };
 
-    /** Before all listeners of the page. */
+    /** Handles a key before the page's listeners do. */
     const takeKey = (event) => {
       const { key, shiftKey } = event;
       if (modifiers.includes(key)) return;
@@ -103,10 +103,11 @@ const SHOW = `async ({ html, style, isMenu }) => {
         keep();
         buttons.at(at < 0 ? Math.min(step, 0) : (at + step) % buttons.length).focus();
       } else if (at >= 0) {
-        // The browser presses the chosen button for Enter and the space bar.
+        // Enter and the space bar press the button that has the focus. The browser does that by itself.
         if (key === "Enter" || key === " ") return event.stopImmediatePropagation();
         if (!isMenu && isPlain && key.length === 1) {
-          // The Tab or the arrow was meant for the field, which gets the letter, and no shortcut of the page.
+          // The user is typing into the page's field, and the Tab or arrow key before was meant for it, too. So the field
+          // gets this letter, but the page's shortcuts don't.
           event.stopImmediatePropagation();
           return close();
         }
@@ -116,28 +117,28 @@ const SHOW = `async ({ html, style, isMenu }) => {
         const rest = [...buttons.slice(at + 1), ...buttons.slice(0, at + 1)];
         if (isMenu && isPlain) rest.find(({ textContent }) => textContent.toLowerCase().startsWith(key.toLowerCase()))?.focus();
       } else if (key === "Enter") {
-        // Nobody has chosen, and in a terminal it could answer an agent's question.
+        // The user hasn't chosen a button. Ignore the key, because in a terminal it could answer an agent's question.
         keep();
       } else {
         close();
-        // A button of the page that has the focus wasn't meant.
+        // Don't let the space bar press a button of the page that has the focus.
         if (key === " " && !document.activeElement?.matches(":read-write, iframe")) keep();
       }
     };
     plenara.overlay = { isMenu, close, takeKey };
 
-    // The page's own selection and focus stay.
+    // Otherwise the click would change the page's selection and focus.
     root.addEventListener("mousedown", (event) => event.preventDefault());
     for (const [index, button] of buttons.entries()) {
       button.addEventListener("click", ({ isTrusted }) => isTrusted && close(index));
     }
     if (!isMenu) return;
-    /** Browsers tell of a pointer that only rests where something opens, too. */
-    let resting = "";
+    /** Where the pointer was when the menu opened. Browsers also send an event if it hasn't moved. */
+    let firstPosition = "";
     root.addEventListener("pointermove", ({ screenX, screenY, target }) => {
-      const place = screenX + " " + screenY;
-      resting ||= place;
-      if (place !== resting) target.closest("button")?.focus();
+      const position = screenX + " " + screenY;
+      firstPosition ||= position;
+      if (position !== firstPosition) target.closest("button")?.focus();
     });
     addEventListener("pointerdown", (event) => event.composedPath().includes(host) || close(), { capture: true, signal });
     addEventListener("blur", () => close(), { signal });

@@ -25,14 +25,14 @@ export const MENU_CALL = "showMenu";
  */
 export const OWN_KEYS = `(() => {
   let isAlone = false;
-  /** Alt and the mouse move a window, and no page hears of that. */
-  const place = () => [screenX, screenY, outerWidth, outerHeight].join();
-  let placeThen = "";
+  /** Shows whether the user has moved the window with Alt and the mouse, because the page gets no event for that. */
+  const bounds = () => [screenX, screenY, outerWidth, outerHeight].join();
+  let boundsBefore = "";
   const other = () => { isAlone = false; };
   const isMac = navigator.platform.startsWith("Mac");
   const own = { lastKey: -Infinity, overlay: null };
   globalThis.plenara = own;
-  /** A frame keeps its keys to itself, but what lies over the page is for all of them. */
+  /** Returns the state of the top page. Keys that are pressed in a frame must also reach an overlay on the top page. */
   const ofPage = () => {
     try {
       return top.plenara ?? own;
@@ -46,15 +46,16 @@ export const OWN_KEYS = `(() => {
     const page = ofPage();
     page.lastKey = Date.now();
     isAlone = key === "Alt" && !event.repeat && !ctrlKey && !shiftKey && !metaKey;
-    if (isAlone) placeThen = place();
+    if (isAlone) boundsBefore = bounds();
     page.overlay?.takeKey(event);
     const [target] = event.composedPath();
-    // It closes the window, and for many it deletes a word. Last of all, since some editors do that.
+    // Ctrl+W would close the window, but many users delete a word with it. This listener runs last, so that an editor
+    // can handle the key first.
     if (key.toLowerCase() === "w" && ctrlKey && !shiftKey && !altKey && !isMac && target.matches?.(":read-write"))
       target.addEventListener("keydown", (event) => event.preventDefault(), { once: true });
   }, true);
   addEventListener("keyup", (event) => {
-    if (event.key === "Alt" && isAlone && place() === placeThen) {
+    if (event.key === "Alt" && isAlone && bounds() === boundsBefore) {
       const { overlay } = ofPage();
       overlay?.close();
       if (!overlay?.isMenu) ${MENU_CALL}("");
