@@ -32,6 +32,8 @@ const SOURCES = [
 /** How long old chunks are kept after they were replaced, because a program that runs for days may still load them. */
 const OLD_CHUNKS_KEPT_MS = 24 * 60 * 60 * 1000;
 
+const LONGEST_BUILD_MS = 10 * 60 * 1000;
+
 const currentStamp = () => stampOf(SOURCES.map((name) => join(ROOT, name)));
 
 export const isBuildCurrent = () => readText(STAMP) === currentStamp();
@@ -40,7 +42,7 @@ export async function buildIfStale({ isForced = false } = {}) {
   const stamp = currentStamp();
   if (!isForced && readText(STAMP) === stamp) return true;
   console.error("Building…");
-  keepServerInUse();
+  keepLastBuild();
   rmSync(STAMP, { force: true });
   const { buildPrograms, buildPage } = await import("./bundle.mjs");
   try {
@@ -57,12 +59,16 @@ export async function buildIfStale({ isForced = false } = {}) {
   return true;
 }
 
-/** Marks the current server's files as recently used, because a server may have been started from them a moment ago. */
-function keepServerInUse() {
-  const folder = /"\.\/(server\/[0-9a-f]+)\//.exec(readText(join(DIST, "desktop.js")) ?? "")?.[1];
-  if (!folder) return;
+/**
+ * Marks the files of the last build as recently used. Programs that run from it, such as an agent's tool servers, load
+ * some of them only later.
+ */
+function keepLastBuild() {
+  const builtAt = statSync(STAMP, { throwIfNoEntry: false })?.mtimeMs;
+  if (builtAt === undefined) return;
   const now = new Date();
-  for (const path of filesBelow(join(DIST, folder))) utimesSync(path, now, now);
+  for (const path of filesBelow(DIST))
+    if (statSync(path).mtimeMs > builtAt - LONGEST_BUILD_MS) utimesSync(path, now, now);
 }
 
 function removeOldChunks(current) {
