@@ -29,7 +29,7 @@ export async function collectNotices(context: BrowserContext): Promise<ReadonlyS
         for (const element of document.querySelectorAll<HTMLElement>(news)) {
           // Some notices are only for screen readers.
           if (element.offsetWidth <= 1) continue;
-          // biome-ignore lint/performance/useDomNodeTextContent: it sets a notice's lines and buttons apart.
+          // biome-ignore lint/performance/useDomNodeTextContent: `innerText` separates a notice's lines and buttons.
           collect(element.innerText);
         }
         for (const dialog of document.querySelectorAll(dialogs)) {

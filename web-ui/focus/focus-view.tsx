@@ -46,7 +46,7 @@ export function FocusView() {
   });
   useEffect(() => onWindowEvent("voxbury:open-focus", () => void turnTo()), []);
   // Move the focus to the new screen, because the button that was clicked disappeared with the previous one.
-  // biome-ignore lint/correctness/useExhaustiveDependencies: it looks after each change.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: runs for each session.
   useEffect(() => {
     if (isFocusFree()) focusMain();
   }, [sessionId]);

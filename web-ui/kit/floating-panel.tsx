@@ -67,7 +67,7 @@ export function FloatingPanel(props: FloatingPanelProps) {
   }, [trigger, align, placement, heightRem]);
 
   return createPortal(
-    // biome-ignore lint/a11y/noStaticElementInteractions: callers give the role; the keys belong to the rows inside.
+    // biome-ignore lint/a11y/noStaticElementInteractions: callers give the role; the rows inside handle the keys.
     <div
       {...rest}
       ref={panel}

@@ -63,7 +63,7 @@ export function MultiSelect({
         onClick={() => (isOpen ? close() : setOpen(true))}
       />
       {isOpen && (
-        // biome-ignore lint/a11y/noStaticElementInteractions: the keys belong to the rows inside.
+        // biome-ignore lint/a11y/noStaticElementInteractions: the rows inside handle the keys.
         <div
           ref={panel}
           onKeyDown={(event) => {
@@ -84,7 +84,7 @@ export function MultiSelect({
               className="h-8! shrink-0"
             />
           </FieldContext>
-          {/* biome-ignore lint/a11y/useSemanticElements: a fieldset would need a legend of its own. */}
+          {/* biome-ignore lint/a11y/useSemanticElements: a fieldset would need a legend. */}
           <div
             id={listId}
             role="group"

@@ -142,7 +142,7 @@ export function RowsInSight<Row>(props: RowsInSightProps<Row>) {
   if (away && at < sight.first) drawn.unshift({ row: away, index: at });
   if (away && at >= sight.end) drawn.push({ row: away, index: at });
   return (
-    // biome-ignore lint/a11y/noStaticElementInteractions: callers give the role; the keys belong to the rows inside.
+    // biome-ignore lint/a11y/noStaticElementInteractions: callers give the role; the rows inside handle the keys.
     <div
       aria-describedby={hintId}
       {...rest}

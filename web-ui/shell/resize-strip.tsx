@@ -70,7 +70,7 @@ export function ResizeStrip(props: ResizeStripProps) {
     );
   };
   return (
-    // biome-ignore lint/a11y/useSemanticElements: a line of a text can't be moved.
+    // biome-ignore lint/a11y/useSemanticElements: the user can't move a line of text.
     <div
       role="separator"
       aria-orientation={orientation}

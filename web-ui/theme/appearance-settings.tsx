@@ -85,7 +85,7 @@ export function AppearanceSettings() {
 
 function SwatchGroup({ caption, children }: { caption: string; children: ReactNode }) {
   return (
-    // biome-ignore lint/a11y/useSemanticElements: the swatches are no fields of a form.
+    // biome-ignore lint/a11y/useSemanticElements: the swatches aren't form fields.
     <div role="group" aria-label={caption}>
       <p className="mb-1.5 text-label font-medium text-muted">{caption}</p>
       <div className="flex flex-wrap gap-2">{children}</div>

@@ -12,7 +12,7 @@ interface BehaviorSwitchesProps {
 export function BehaviorSwitches({ agent, value, onChange }: BehaviorSwitchesProps) {
   const id = useId();
   return (
-    // biome-ignore lint/a11y/useSemanticElements: a legend can't stand in a grid.
+    // biome-ignore lint/a11y/useSemanticElements: a grid can't position a legend.
     <div role="group" aria-labelledby={id} className="grid gap-x-8 gap-y-3 sm:grid-cols-2">
       <h3 id={id} className="col-span-full text-label font-medium text-muted">
         Behavior

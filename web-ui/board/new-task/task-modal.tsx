@@ -50,7 +50,7 @@ export function TaskModal({ draft, destination, isMultiRepo, onClose, onCancel }
   });
   useStrayDropGuard();
   const title = useRef<HTMLInputElement>(null);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each prompt that leaves the form makes room for a next card.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: runs after each added card, so that the user can type the next one.
   useEffect(() => title.current?.focus(), [form.promptCount]);
 
   return (

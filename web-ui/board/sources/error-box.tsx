@@ -4,7 +4,7 @@ import { useEffect, useRef } from "react";
 export function ErrorBox({ text }: { text: string }) {
   const box = useRef<HTMLParagraphElement>(null);
   // Scrolls to the error, because the button that the user pressed may be far below, after a long list.
-  // biome-ignore lint/correctness/useExhaustiveDependencies: for each new text.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: runs for each new text.
   useEffect(() => {
     box.current?.scrollIntoView({ block: "nearest" });
   }, [text]);

@@ -69,7 +69,7 @@ export function useMailImport({ slug, onClose, onCompleted }: Options) {
     }
     setFetching(false);
   };
-  // biome-ignore lint/correctness/useExhaustiveDependencies: once, as the dialog opens.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only runs when the dialog opens.
   useEffect(() => {
     void fetchMail("latest");
     return () => {

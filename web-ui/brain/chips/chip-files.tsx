@@ -29,7 +29,7 @@ export const ChipFiles = memo(function ChipFiles({ editing, files, setAside }: C
         ({ path, text }, at) =>
           path !== null &&
           !paths.has(chipPath(path)) && (
-            // biome-ignore lint/suspicious/noArrayIndexKey: they come at the end, and go together.
+            // biome-ignore lint/suspicious/noArrayIndexKey: items are only added at the end, and only removed together.
             <SetAsideText key={at} title={`What you typed in ${path}`} text={text} />
           ),
       )}
@@ -77,7 +77,7 @@ const ChipFileBox = memo(function ChipFileBox({ editing, file, at, setAside }: C
         onChange={({ target }) => editing.typeFile(at, { content: target.value })}
       />
       {own.map(({ text }, index) => (
-        // biome-ignore lint/suspicious/noArrayIndexKey: they come at the end, and go together.
+        // biome-ignore lint/suspicious/noArrayIndexKey: items are only added at the end, and only removed together.
         <SetAsideText key={index} title={`What you typed in ${path}`} text={text} />
       ))}
     </div>

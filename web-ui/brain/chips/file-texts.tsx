@@ -66,7 +66,7 @@ function ChangedFile({ change }: { change: FileChange }) {
 
 function LongText({ text, isPlain }: { text: string; isPlain?: boolean }) {
   return (
-    // biome-ignore lint/a11y/noNoninteractiveTabindex: a long text is scrolled by keys only when it is a stop.
+    // biome-ignore lint/a11y/noNoninteractiveTabindex: otherwise a long text can't be scrolled by keyboard.
     <div tabIndex={0} className="focus-inset max-h-120 overflow-auto rounded-control bg-surface-2 pt-3">
       <Patch text={text} isPlain={isPlain} />
     </div>

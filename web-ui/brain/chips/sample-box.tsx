@@ -55,7 +55,7 @@ export function SampleBox({ editing, state, text, isBlocked }: SampleBoxProps) {
       {setAside.map(
         (aside, at) =>
           aside.path === null && (
-            // biome-ignore lint/suspicious/noArrayIndexKey: they come at the end, and go together.
+            // biome-ignore lint/suspicious/noArrayIndexKey: items are only added at the end, and only removed together.
             <SetAsideText key={at} title="What you typed as the sample request" text={aside.text} />
           ),
       )}

@@ -104,7 +104,7 @@ export function CommentFilterRow({ comments, filter, onFilter, viewer, now }: Co
 
 function Choices({ label, children }: { label: string; children: ReactNode }) {
   return (
-    // biome-ignore lint/a11y/useSemanticElements: a fieldset does not lie in a row.
+    // biome-ignore lint/a11y/useSemanticElements: browsers don't lay out a fieldset as a row.
     <div role="group" aria-label={label} className="flex flex-wrap items-center gap-1.5">
       <span className="mr-1 text-label text-muted">{label}</span>
       {children}

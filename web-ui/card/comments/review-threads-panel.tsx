@@ -65,7 +65,7 @@ function Versions({ designCardId, version, shown, onShow }: VersionsProps) {
     if (error) showToast(errorSentence(error), "error");
   };
   return (
-    // biome-ignore lint/a11y/useSemanticElements: a fieldset does not lie in a row.
+    // biome-ignore lint/a11y/useSemanticElements: browsers don't lay out a fieldset as a row.
     <div role="group" aria-label="Version" className="mb-4 flex flex-wrap items-center gap-2">
       {versions.map((one) => (
         <Button key={one} type="button" size="sm" aria-pressed={one === shown} onClick={() => onShow(one)}>

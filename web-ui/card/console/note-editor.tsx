@@ -55,7 +55,7 @@ export function NoteEditor(props: NoteEditorProps) {
     return props.onCancel !== undefined;
   });
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the editor is made once, and keeps its caret and history.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the editor is only created once, otherwise it would lose its cursor and history.
   useEffect(() => {
     const submit = ({ state }: EditorView) => {
       onSubmit(state.doc.toString());

@@ -37,7 +37,7 @@ export function NotesDrawer({ slug, takesFocus }: NotesDrawerProps) {
     return () => observer.disconnect();
   }, []);
   const count = notes?.length ?? 0;
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each new note is the last one.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: runs for each new note, which is at the end.
   useEffect(() => {
     list.current?.scrollTo({ top: list.current.scrollHeight });
   }, [count]);

@@ -76,7 +76,7 @@ export function GlobalInbox({ onOpenCard, onOpenProject, onAddProject }: GlobalI
         }
       >
         <div className="flex flex-wrap items-center justify-between gap-x-6 gap-y-2">
-          {/* biome-ignore lint/a11y/useSemanticElements: a fieldset does not lie in a row. */}
+          {/* biome-ignore lint/a11y/useSemanticElements: browsers don't lay out a fieldset as a row. */}
           <div role="group" aria-label="View" data-help="home#filters" className="flex flex-wrap gap-1.5">
             {inboxViews.map(({ id, label, title, tone }) => (
               <Button

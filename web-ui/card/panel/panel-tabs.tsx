@@ -33,7 +33,7 @@ export function PanelTabs(props: PanelTabsProps) {
   const strip = useRef<HTMLDivElement>(null);
   const position = tabs.findIndex(({ taskId }) => taskId === activeTerminal);
   // Scroll to the active tab, because tabs move when the state of their session changes.
-  // biome-ignore lint/correctness/useExhaustiveDependencies: it looks whenever the shown tab has another place.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: runs when the selected tab may have moved.
   useEffect(() => {
     const shown = strip.current?.querySelector("[aria-pressed=true]");
     shown?.scrollIntoView({ block: "nearest", inline: "nearest" });

@@ -16,7 +16,7 @@ export function PanelTerminal(props: PanelTerminalProps) {
   const { slug, terminalId, takesFocus, onStartShell } = props;
   const isShell = isShellId(terminalId);
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: once for each opening; one that the user ended stays ended.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only runs when a terminal opens. A shell that the user has ended isn't started again.
   useEffect(() => {
     if (isShell) onStartShell();
   }, [terminalId]);

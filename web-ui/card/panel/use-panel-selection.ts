@@ -26,7 +26,7 @@ export function usePanelSelection(panel: PanelSelection): boolean {
   const latest = useRef(panel);
   latest.current = panel;
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: it looks whenever one of these changes, and at nothing else.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only runs when one of these changes.
   useEffect(() => {
     if (!sessionMap) return;
     const tabsBefore = before.current ?? tabs.length;

@@ -41,7 +41,7 @@ export function AdsBuildResult({ item, onClose }: Pick<ItemViewProps, "item" | "
           <Section title={areAllPaused ? "Created — all paused, spending nothing" : "Created"}>
             <ul className="flex flex-col gap-3">
               {built.map((campaign, at) => (
-                // biome-ignore lint/suspicious/noArrayIndexKey: two campaigns may have one name, and none moves.
+                // biome-ignore lint/suspicious/noArrayIndexKey: two campaigns can have the same name, and none moves.
                 <BuiltItem key={at} campaign={campaign} />
               ))}
             </ul>

@@ -84,7 +84,7 @@ function ProposedStructure({ plan: { campaigns } }: { plan: AdsSetupPlan }) {
     <Section title="Proposed structure">
       {campaigns.map(({ name, type, dailyBudget, rationale, adGroups }, at) => (
         <article
-          // biome-ignore lint/suspicious/noArrayIndexKey: two campaigns may have one name, and none moves.
+          // biome-ignore lint/suspicious/noArrayIndexKey: two campaigns can have the same name, and none moves.
           key={at}
           className="flex flex-col gap-2 rounded-card border border-hairline p-4 wrap-anywhere"
         >

@@ -37,7 +37,7 @@ export function ConversionAuditResult({ account, audit, onBack, onClose }: Conve
             <table className="w-full text-left text-label">
               <tbody>
                 {actions.map((action, at) => (
-                  // biome-ignore lint/suspicious/noArrayIndexKey: two actions may have one name, and none moves.
+                  // biome-ignore lint/suspicious/noArrayIndexKey: two actions can have the same name, and none moves.
                   <tr key={at} className="border-t border-hairline align-top">
                     <td className="py-1.5 pe-2 wrap-anywhere">{action.name}</td>
                     <td className="py-1.5 pe-2 text-muted">{kindOf(action)}</td>

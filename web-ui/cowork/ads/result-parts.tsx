@@ -10,7 +10,7 @@ export function TextList({ texts, isNumbered = false }: TextListProps) {
   return (
     <List className={`max-w-[80ch] ps-5 wrap-anywhere ${isNumbered ? "list-decimal" : "list-disc"}`}>
       {texts.map((text, at) => (
-        // biome-ignore lint/suspicious/noArrayIndexKey: an agent may say a thing twice, and nothing moves.
+        // biome-ignore lint/suspicious/noArrayIndexKey: an agent can write the same text twice, and nothing moves.
         <li key={at} className="py-0.5">
           {text}
         </li>

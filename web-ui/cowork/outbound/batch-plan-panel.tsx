@@ -47,7 +47,7 @@ export function BatchPlanPanel({ plan, asks }: BatchPlanPanelProps) {
           <h3 className="font-semibold">{rejected.length} line(s) not usable</h3>
           <ul>
             {rejected.map(({ line, reason }, at) => (
-              // biome-ignore lint/suspicious/noArrayIndexKey: one line may stand there twice.
+              // biome-ignore lint/suspicious/noArrayIndexKey: the list may contain the same line twice.
               <li key={at}>
                 {line} — {reason}
               </li>

@@ -137,7 +137,7 @@ function PackageBoxes({ packages, onChange }: PackageBoxesProps) {
       )}
       {packages.map(({ name, price, summary }, index) => (
         <fieldset
-          // biome-ignore lint/suspicious/noArrayIndexKey: a package is known by its place alone.
+          // biome-ignore lint/suspicious/noArrayIndexKey: a package is only identified by its position.
           key={index}
           className="flex min-w-0 flex-col gap-2 rounded-card border border-hairline p-4"
         >

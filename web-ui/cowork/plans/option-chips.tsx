@@ -18,7 +18,7 @@ export function OptionChips<Value extends string>(props: OptionChipsProps<Value>
   const { label, opts, value, onChange } = props;
   const id = useId();
   return (
-    // biome-ignore lint/a11y/useSemanticElements: a legend takes no part in the grid that this stands in.
+    // biome-ignore lint/a11y/useSemanticElements: a grid can't position a legend.
     <div role="group" aria-labelledby={id} className="flex min-w-0 flex-col gap-2">
       <span id={id} className="text-label font-semibold tracking-wide text-muted uppercase">
         {label}

@@ -14,7 +14,7 @@ export function PlanBulletList({ items }: { items: readonly string[] }) {
   return (
     <ul className="flex list-disc flex-col gap-1 pl-5 marker:text-faint">
       {items.map((item, index) => (
-        // biome-ignore lint/suspicious/noArrayIndexKey: the list is only read, and may say a thing twice.
+        // biome-ignore lint/suspicious/noArrayIndexKey: the list never changes, and can contain the same text twice.
         <li key={index}>{item}</li>
       ))}
     </ul>

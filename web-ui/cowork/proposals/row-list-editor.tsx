@@ -44,7 +44,7 @@ export function RowListEditor<Row extends TextRow>(props: RowListEditorProps<Row
         <ul className="flex w-full flex-col gap-2">
           {rows.map((row, index) => (
             <EditedRow
-              // biome-ignore lint/suspicious/noArrayIndexKey: a row is known by its place alone.
+              // biome-ignore lint/suspicious/noArrayIndexKey: a row is only identified by its position.
               key={index}
               index={index}
               row={row}

@@ -11,7 +11,7 @@ export function HighlightMatches({ text, query }: { text: string; query: string 
     index % 2 === 0 ? (
       part
     ) : (
-      // biome-ignore lint/suspicious/noArrayIndexKey: the pieces have nothing else.
+      // biome-ignore lint/suspicious/noArrayIndexKey: the parts of a text have no id.
       <mark key={index} className="rounded-[2px] bg-accent-soft text-ink">
         {part}
       </mark>

@@ -78,7 +78,7 @@ export function RecentWorkList({ scope, onScope, openItemId, onOpen }: RecentWor
             {search.trim() && !isArchive && (
               <p role="status" className="text-label text-muted">{`${work.count} of ${work.scopeCount}`}</p>
             )}
-            {/* biome-ignore lint/a11y/useSemanticElements: a fieldset would be drawn as one. */}
+            {/* biome-ignore lint/a11y/useSemanticElements: browsers draw a frame around a fieldset. */}
             <div role="group" aria-label="Filter work" className="grid grid-cols-2 gap-1">
               {workFilters.map(({ key, label }) => (
                 <Button

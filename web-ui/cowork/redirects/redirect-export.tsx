@@ -86,7 +86,7 @@ function HandList({ title, text, lines }: { title: string; text: string; lines: 
       <p className="text-label text-muted">{text}</p>
       <ul className="max-h-60 overflow-auto font-mono text-label">
         {lines.map((line, index) => (
-          // biome-ignore lint/suspicious/noArrayIndexKey: duplicates are what this is about.
+          // biome-ignore lint/suspicious/noArrayIndexKey: the list shows duplicates.
           <li key={index} className="wrap-anywhere">
             {line}
           </li>

@@ -47,7 +47,7 @@ export function ArchivedChatView({
       >
         <div className="mx-auto flex max-w-[46rem] flex-col gap-3 px-5 pt-2 pb-6">
           {messages.map((message, at) => (
-            // biome-ignore lint/suspicious/noArrayIndexKey: nothing is said here any more.
+            // biome-ignore lint/suspicious/noArrayIndexKey: the list never changes.
             <Message key={at} {...message} />
           ))}
         </div>

@@ -47,7 +47,7 @@ export function ChangedFileRow({ sessionId, editors, row, locked, isHeld, onOpen
   const tabIndex = isHeld ? 0 : -1;
   const whileUnused = steps.length > 0 && "group-hover:hidden group-has-focus-visible:hidden";
   return (
-    // biome-ignore lint/a11y/useSemanticElements: no field set, but a file with its buttons.
+    // biome-ignore lint/a11y/useSemanticElements: this groups a file with its buttons.
     <div
       role="group"
       aria-label={path}

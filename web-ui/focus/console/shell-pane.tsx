@@ -16,7 +16,7 @@ export function ShellPane({ shells, isShown }: { shells: SessionShells; isShown:
     (state) => state,
   );
   const failure = failures[selected];
-  // biome-ignore lint/correctness/useExhaustiveDependencies: whatever may have made a start possible.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: runs after each change that can make a start possible.
   useEffect(() => {
     if (isShown) shells.ensure();
   }, [shells, isShown, selected, terminals, failure, isKnown, starting]);

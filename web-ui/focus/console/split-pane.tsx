@@ -77,7 +77,7 @@ export function SplitPane(props: SplitPaneProps) {
         {first}
       </div>
       {minimized === "none" && (
-        // biome-ignore lint/a11y/useSemanticElements: a line of a text can't be moved.
+        // biome-ignore lint/a11y/useSemanticElements: the user can't move a line of text.
         <div
           role="separator"
           aria-orientation={isStacked ? "horizontal" : "vertical"}

@@ -42,7 +42,7 @@ export function CodeEditor(props: CodeEditorProps) {
   /** Returns the handlers of the latest render. */
   const handlers = useEffectEvent(() => props.review?.handlers);
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: made once, it keeps its history, caret and place.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the editor is only created once, otherwise it would lose its history, cursor and position.
   useEffect(() => {
     const save = () => onSave();
     const editor = new EditorView({

@@ -10,7 +10,7 @@ interface ColorSwatchesProps {
 
 export function ColorSwatches({ value, onChange }: ColorSwatchesProps) {
   return (
-    // biome-ignore lint/a11y/useSemanticElements: a fieldset would take a legend of its own.
+    // biome-ignore lint/a11y/useSemanticElements: a fieldset would need a legend.
     <div role="group" aria-label="Color" className="flex flex-wrap gap-1">
       {sessionColors.map((color) => (
         <button

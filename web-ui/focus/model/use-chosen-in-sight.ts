@@ -2,7 +2,7 @@ import { type RefObject, useEffect } from "react";
 
 /** Scrolls a strip of tabs so that the selected one is visible, also after the strip becomes narrower. */
 export function useChosenInSight(strip: RefObject<HTMLElement | null>, chosen: unknown): void {
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another tab is to be seen.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: runs when another tab is selected.
   useEffect(() => {
     const element = strip.current;
     if (!element) return;

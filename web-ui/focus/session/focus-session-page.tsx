@@ -107,7 +107,7 @@ function OpenSession({ session, state, onExit }: OpenSessionProps) {
     }),
   );
   useBookmarkKey(sessionId, editor);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: they are in the folder.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another folder needs new shells.
   const shells = useMemo(() => new SessionShells(sessionId), [sessionId, folder]);
   const isSpawning = useIsSpawning(sessionId);
   const leaving = useLeaving(session, running, workspace, onExit);

@@ -63,7 +63,7 @@ function OpenTour({ sessions, sessionId, onCreate, ...rest }: Omit<FocusTourProp
   const facts = { active, sessionId, count: sessions.length, countBefore };
   const isReached = isSpawning ? active?.running === true : isGateOpen(step?.gate, facts);
   const follow = useEffectEvent(moveOn);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the next step's gate may be open already.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: runs at each step, because the next one may already be done.
   useEffect(() => {
     if (isReached) follow();
   }, [isReached, phase, index]);
@@ -92,7 +92,7 @@ function OpenTour({ sessions, sessionId, onCreate, ...rest }: Omit<FocusTourProp
   const isAsking = step?.gate === "named" || step?.gate === "folder";
   const isAskedFieldThere = isAsking && position.spotlight !== null;
   // Don't take the focus from a field or a dialog, because the tour may continue while the user is typing.
-  // biome-ignore lint/correctness/useExhaustiveDependencies: at each step.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: runs at each step.
   useLayoutEffect(() => {
     if (topmostModal() || isEditableTarget(document.activeElement)) return;
     const next = isAsking

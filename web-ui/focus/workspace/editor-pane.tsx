@@ -208,7 +208,7 @@ function OpenFile({ path, isActive, isLocked, workspace, review }: OpenFileProps
   const buffer = useBuffer(buffers, path);
   const text = buffer.kind === "text" ? buffer : null;
   const uid = text?.uid;
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a new load is a new editor.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: runs again when the file is reloaded, because it then has a new editor.
   useEffect(() => {
     if (isActive) fulfil(path);
   }, [isActive, uid, path, fulfil]);

@@ -74,7 +74,7 @@ export function SkillsPicker(props: SkillsPickerProps) {
 function SkillGroup({ title, children }: { title: string; children: React.ReactNode }) {
   const id = useId();
   return (
-    // biome-ignore lint/a11y/useSemanticElements: a legend can't stand in a grid.
+    // biome-ignore lint/a11y/useSemanticElements: a grid can't position a legend.
     <div role="group" aria-labelledby={id}>
       <h4 id={id} className="mb-1 text-label font-medium text-faint">
         {title}

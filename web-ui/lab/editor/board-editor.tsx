@@ -106,7 +106,7 @@ export function BoardEditor({ lab, blueprint, boardKey, onOpenBoard, ref }: Boar
     if (point) setNewNodeId(editor.add(item, point));
   };
   return (
-    // biome-ignore lint/a11y/useSemanticElements: it holds no form.
+    // biome-ignore lint/a11y/useSemanticElements: this isn't a form.
     <div
       ref={root}
       role="group"

@@ -19,7 +19,7 @@ export function PaletteTile({ item, onAdd, onDelete }: PaletteTileProps) {
   const { icon, color } = nodeLook({ type, customDef: customType });
   const label = customType?.name ?? NODE_TYPES[type].label;
   return (
-    // biome-ignore lint/a11y/noStaticElementInteractions: it is only dragged; the keyboard's part lies inside.
+    // biome-ignore lint/a11y/noStaticElementInteractions: this is only for dragging. The button inside works with the keyboard.
     <div
       draggable
       data-blueprint-palette-custom={customType?.id}

@@ -20,7 +20,7 @@ export function Breadcrumbs({ boards, boardKey, onNavigate }: BreadcrumbsProps) 
           const isCurrent = index === path.length - 1;
           return (
             // Use the index as the key, because a board that contains its own node appears several times.
-            // biome-ignore lint/suspicious/noArrayIndexKey: the place in the path is what a crumb is.
+            // biome-ignore lint/suspicious/noArrayIndexKey: a folder is identified by its position in the path.
             <li key={index} className="flex items-center gap-1">
               {index > 0 && <Icon name="chevron-right" className="size-2.5! text-faint" />}
               <button

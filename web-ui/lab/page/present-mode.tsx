@@ -103,7 +103,7 @@ interface BoardListProps {
 function BoardList({ boards, order, current, onOpen }: BoardListProps) {
   const nodes = useMemo(() => allNodesById(boards), [boards]);
   const chosen = useRef<HTMLButtonElement>(null);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another board is chosen, also by keys.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: runs when another board is selected.
   useEffect(() => void chosen.current?.scrollIntoView({ block: "nearest" }), [current]);
   return (
     <nav

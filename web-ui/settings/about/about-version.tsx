@@ -56,7 +56,7 @@ function ThirdPartyNotices() {
       {typeof notices === "object" && (
         <section
           aria-label="Third-party notices"
-          // biome-ignore lint/a11y/noNoninteractiveTabindex: a long text is scrolled by keys only when it is a stop.
+          // biome-ignore lint/a11y/noNoninteractiveTabindex: otherwise a long text can't be scrolled by keyboard.
           tabIndex={0}
           className="max-h-80 overflow-auto rounded-control bg-surface-2 p-3"
         >

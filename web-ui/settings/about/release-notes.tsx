@@ -44,7 +44,7 @@ export function ReleaseNotes({ releases, current, hasFullLink = false }: Release
   return (
     <div className="flex flex-col gap-5">
       {running && running.entries.length > 0 && <RunningRelease release={running} />}
-      {/* biome-ignore lint/a11y/useSemanticElements: these buttons are no fields of a form. */}
+      {/* biome-ignore lint/a11y/useSemanticElements: these buttons aren't form fields. */}
       <div role="group" aria-label="Show" className="flex flex-wrap gap-1.5">
         {filters.map((name) => (
           <Button

@@ -45,7 +45,7 @@ function ProjectRows({ state }: { state: BrainStep }) {
   // All projects together are one stop of the Tab key, because there can be many.
   const stop = shown.find(({ slug }) => slug === draft.slug) ?? shown[0];
   return (
-    // biome-ignore lint/a11y/noStaticElementInteractions: the keys belong to the rows inside.
+    // biome-ignore lint/a11y/noStaticElementInteractions: the rows inside handle the keys.
     <div
       onKeyDown={moveBetweenRows}
       className="max-h-64 overflow-y-auto rounded-card border border-hairline p-1.5"

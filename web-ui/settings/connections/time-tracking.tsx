@@ -90,7 +90,7 @@ function DestinationChoice({ destination, available, routes, note }: Destination
   if (available.length === 0) return note ? null : <p>No tracker is set up yet.</p>;
   if (available.length === 1) return <Routes routes={routes} available={available} />;
   return (
-    // biome-ignore lint/a11y/useSemanticElements: a fieldset would bring a frame of its own.
+    // biome-ignore lint/a11y/useSemanticElements: browsers draw a frame around a fieldset.
     <div role="group" aria-label="Send my time to" className="flex flex-col gap-1.5">
       <span className="text-label font-medium text-muted">Send my time to</span>
       <div className="flex flex-wrap gap-2">

@@ -43,7 +43,7 @@ export function MainArea({ names: { name, title }, children }: MainAreaProps) {
 /** Lets users of the keyboard skip everything before the screen. It is the first element that Tab reaches. */
 export function SkipLink({ to }: { to: string }) {
   return (
-    // biome-ignore lint/a11y/useValidAnchor: it leads to a place of the page, and leaves the address as it is.
+    // biome-ignore lint/a11y/useValidAnchor: the link scrolls to a part of the page without changing the address.
     <a
       href="#main"
       onClick={(event) => {

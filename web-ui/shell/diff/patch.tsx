@@ -21,7 +21,7 @@ export function Patch({ text, isPlain = false }: PatchProps) {
     >
       {parts.map((lines, part) => (
         <div
-          // biome-ignore lint/suspicious/noArrayIndexKey: the lines of a patch never change places.
+          // biome-ignore lint/suspicious/noArrayIndexKey: the lines of a patch never move.
           key={part}
           style={{ containIntrinsicHeight: `auto ${lines.length}rem` }}
           className="[content-visibility:auto]"

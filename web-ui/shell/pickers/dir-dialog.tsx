@@ -33,7 +33,7 @@ export function DirDialog({ title, startPath, onPick, onClose }: DirDialogProps)
   }, [current]);
   // Opening a folder removes the pressed row, and naming one removes its field. Focus the list, so that the next Tab
   // leads into it.
-  // biome-ignore lint/correctness/useExhaustiveDependencies: both take what had the focus away.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: runs after both changes, because each removes the element that had the focus.
   useLayoutEffect(() => {
     if (document.activeElement === document.body) folders.current?.focus({ preventScroll: true });
   }, [current, isNaming]);

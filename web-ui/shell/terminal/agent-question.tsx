@@ -36,7 +36,7 @@ export function AgentQuestion({ prompt, terminalId, answer, onAnswered, onFailed
       <Subject prompt={prompt} />
       <ul className="flex flex-col gap-1">
         {prompt.options.map(({ n, label, detail }, index) => (
-          // biome-ignore lint/suspicious/noArrayIndexKey: an option is its place.
+          // biome-ignore lint/suspicious/noArrayIndexKey: an option is identified by its position.
           <li key={`${prompt.id} ${index}`}>
             <button
               type="button"

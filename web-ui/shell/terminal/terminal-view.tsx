@@ -121,7 +121,7 @@ export function TerminalView(props: TerminalViewProps) {
       {...files.dropHandlers}
     >
       <ReadAloudSwitch isOn={isReadAloud} onChange={setReadAloud} />
-      {/* biome-ignore lint/a11y: the emulator has an input of its own; this is the margin around it. */}
+      {/* biome-ignore lint/a11y: the terminal inside has an input. This is only its margin. */}
       <div
         ref={element}
         onClick={() => focus("container click focus")}

@@ -28,7 +28,7 @@ export function RankedBarChart({ data, valueFormatter, height }: RankedBarChartP
     >
       {data.map(({ name, value }, index) => (
         <li
-          // biome-ignore lint/suspicious/noArrayIndexKey: two things may have the same name, and rows keep nothing.
+          // biome-ignore lint/suspicious/noArrayIndexKey: two items can have the same name, and rows have no state.
           key={`${index} ${name}`}
           title={`${name}: ${valueFormatter(value)}`}
           className="group grid grid-cols-[8rem_minmax(0,1fr)] items-center gap-3"

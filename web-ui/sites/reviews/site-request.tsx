@@ -50,7 +50,7 @@ function StatusSwitch({ request: { id, status } }: { request: ReviewComment }) {
     onDone: refreshReviews,
   });
   return (
-    // biome-ignore lint/a11y/useSemanticElements: a fieldset does not lie in a row.
+    // biome-ignore lint/a11y/useSemanticElements: browsers don't lay out a fieldset as a row.
     <div role="group" aria-label="Status" title="Status" className="ml-auto flex shrink-0 gap-1">
       {STATUSES.map((choice) => (
         <Button

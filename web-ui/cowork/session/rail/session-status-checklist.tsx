@@ -17,7 +17,7 @@ export function SessionStatusChecklist({ todos, status }: { todos: readonly Todo
     <RailSection title="Status">
       <ul className="flex flex-col gap-1.5">
         {todos.map((todo, at) => (
-          // biome-ignore lint/suspicious/noArrayIndexKey: the lines have nothing else that is their own.
+          // biome-ignore lint/suspicious/noArrayIndexKey: the lines have no id.
           <li key={at} className="flex items-start gap-2">
             <Mark status={todo.status} />
             <span

@@ -30,7 +30,7 @@ export function HeadlessChatView(props: HeadlessChatViewProps) {
   const list = useRef<HTMLDivElement>(null);
   const field = useRef<HTMLTextAreaElement>(null);
   const last = exchanges.at(-1);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the newest exchange is what is looked at. Hidden, it can't scroll.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: runs for each new exchange, and when the chat appears, because it can't scroll while it is hidden.
   useEffect(() => {
     list.current?.scrollTo({ top: list.current.scrollHeight });
   }, [exchanges.length, last?.a, isChosen]);

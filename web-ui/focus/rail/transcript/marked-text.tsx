@@ -11,7 +11,7 @@ export function splitAtMatches(text: string, query: string): { text: string; isM
 export function MarkedText({ text, query }: { text: string; query: string }) {
   return splitAtMatches(text, query).map((part, index) =>
     part.isMatch ? (
-      // biome-ignore lint/suspicious/noArrayIndexKey: the parts have no other name.
+      // biome-ignore lint/suspicious/noArrayIndexKey: the parts have no id.
       <mark key={index} className="rounded-[2px] bg-warn/30 text-ink">
         {part.text}
       </mark>

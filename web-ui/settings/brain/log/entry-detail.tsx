@@ -33,7 +33,7 @@ export function BrainLogEntryDetail({ id, onClose, onGone, onErase }: BrainLogEn
   const top = stack.at(-1) ?? id;
   const query = rpc.brainLog.entry.useQuery({ id: top }, cloudRead);
   const page = useRef<HTMLDivElement>(null);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each entry begins at its top.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: scrolls to the top of each entry.
   useLayoutEffect(() => void page.current?.scrollIntoView({ block: "start" }), [top]);
   const goBack = () => (stack.length > 1 ? setStack(stack.slice(0, -1)) : onClose());
   return (

@@ -69,7 +69,7 @@ function SshTargets({ projectId, stored }: SshTargetsProps) {
         const entry = sshEntryOf(row);
         return (
           <SshRowFields
-            // biome-ignore lint/suspicious/noArrayIndexKey: a row holds nothing of its own.
+            // biome-ignore lint/suspicious/noArrayIndexKey: rows have no state.
             key={index}
             row={row}
             firstField={fieldRef(row)}

@@ -67,7 +67,7 @@ function TestAccounts({ projectId, stored }: TestAccountsProps) {
       {rows.length === 0 && <p className="text-muted">No test accounts configured for this project.</p>}
       {rows.map((row, index) => (
         <AccountRowFields
-          // biome-ignore lint/suspicious/noArrayIndexKey: a row holds nothing of its own.
+          // biome-ignore lint/suspicious/noArrayIndexKey: rows have no state.
           key={index}
           row={row}
           firstField={fieldRef(row)}

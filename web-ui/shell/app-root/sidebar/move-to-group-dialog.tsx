@@ -25,7 +25,7 @@ export function MoveToGroupDialog({ title, folders, excludedIds, onPick, onClose
     // biome-ignore lint/a11y/noStaticElementInteractions: Escape and the close button do the same.
     <div className="contents" onMouseDown={(event) => isBeside(event.target) && onClose()}>
       <Modal open size="sm" title={title} onClose={onClose} className="max-h-[70vh]!">
-        {/* biome-ignore lint/a11y/noStaticElementInteractions: the keys belong to the rows inside. */}
+        {/* biome-ignore lint/a11y/noStaticElementInteractions: the rows inside handle the keys. */}
         <div onKeyDown={moveBetweenRows} className="-mx-2 flex flex-col">
           <TargetRow icon="home" name="Root (no group)" onPick={() => onPick(null)} />
           {targets.length > 0 && <hr className="my-1 border-hairline" />}

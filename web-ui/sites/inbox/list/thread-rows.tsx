@@ -32,7 +32,7 @@ export function ThreadRows({ inbox }: { inbox: Inbox }) {
     </ul>
   );
   return (
-    // biome-ignore lint/a11y/noStaticElementInteractions: the keys belong to the rows inside.
+    // biome-ignore lint/a11y/noStaticElementInteractions: the rows inside handle the keys.
     <div ref={list} onKeyDown={onKeyDown}>
       {groups
         ? groups.map((group) => (

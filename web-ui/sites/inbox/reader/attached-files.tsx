@@ -15,7 +15,7 @@ export function AttachedFiles({ threadId, files }: AttachedFilesProps) {
   return (
     <ul aria-label="Attachments" className="flex flex-wrap gap-x-3 gap-y-1 text-label">
       {files.map(({ filename, size }, index) => (
-        // biome-ignore lint/suspicious/noArrayIndexKey: two files may have one name.
+        // biome-ignore lint/suspicious/noArrayIndexKey: two files can have the same name.
         <li key={index}>
           <ExternalLink
             href={gmailThreadUrl(threadId)}
