@@ -75,7 +75,7 @@ export function useIsAsking(id: string): { isAsking: boolean; isSending: boolean
  * Asks the chip a question. The last answer stays until the new one arrives. Returns why the chip didn't answer. Null
  * if it did, or if it is still working on another question.
  */
-export function askDepartment(id: string, question: string): Promise<string | null | undefined> {
+export function askDepartment(id: string, question: string): Promise<string | null> {
   const last = () => answers.get()[id] ?? UNANSWERED;
   return runOnceAtATime(askName(id), async () => {
     answers.change({ [id]: { ...last(), failure: null } });

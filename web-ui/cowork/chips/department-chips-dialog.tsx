@@ -86,7 +86,7 @@ function DepartmentChipDialog({ chip, onBack, onClose }: DepartmentChipDialogPro
   }, [id]);
   const ask = async () => {
     const failure = await askDepartment(id, question);
-    if (failure === undefined || openChips.has(id)) return;
+    if (openChips.has(id)) return;
     const actions = [{ label: "Open it", run: () => openAnswer(chip) }];
     const notice = { sticky: true, key: noticeOf(id), actions };
     if (failure === null) showToast(`"${label}" has answered.`, "success", notice);
