@@ -65,6 +65,8 @@ it("keeps notes next to the board, and shows them in other windows", async () =>
   await keyboard.press("Control+a");
   await keyboard.press("Delete");
   await keyboard.press("Enter");
+  // The pointer is where this button appears, and the page ignores clicks that may have been meant for something else.
+  await page.mouse.move(0, 0);
   await question.getByRole("button", { name: "Delete" }).click();
   await drawer(other, "Notes").getByText("No notes yet. Type below and press Enter.").waitFor();
 
