@@ -28,14 +28,14 @@ export default defineConfig({
   build: {
     outDir: resolve(import.meta.dirname, "dist/web-ui"),
     emptyOutDir: true,
-    // A test limits the size of what the page loads first. Everything else is loaded on demand and may be larger.
+    // Don't warn about large files that are loaded on demand. A test limits the size of what the page loads first.
     chunkSizeWarningLimit: 1_500,
     target: "es2022",
     rolldownOptions: {
-      // A package of the Lab's canvas contains an instruction for a compiler that we don't use.
+      // Don't warn about a package of the Lab's canvas that contains an instruction for a compiler that we don't use.
       checks: { moduleLevelDirective: false },
       output: {
-        // The server only lets browsers cache files that have a hexadecimal hash in their name.
+        // Use hexadecimal hashes, because the server only lets browsers cache files with such a hash in their name.
         hashCharacters: "hex",
         entryFileNames: "assets/[name].[hash:10].js",
         chunkFileNames: "assets/[name].[hash:10].js",

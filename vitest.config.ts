@@ -11,7 +11,8 @@ export default defineConfig({
     // number, so that they share these workers. The flows take longest and start first, and the unit tests use the
     // workers that become free.
     maxWorkers: availableParallelism(),
-    // Only ends a wait for something that never happens. Must not depend on how fast a busy machine is.
+    // This limit only ends a wait for something that never happens. It is long, so that a busy machine doesn't reach
+    // it.
     expect: { poll: { timeout: 30_000 } },
     projects: [
       {

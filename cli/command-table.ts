@@ -49,7 +49,7 @@ interface HookRow extends Row {
 /**
  * A command that also works without the configuration. "optional": a damaged configuration doesn't stop it, because
  * agents need its tools. "none": not even the data directory is read. "own": the command does the start-up itself if it
- * needs one. Then both are built into one file, which loads in half the time.
+ * needs one. Its code and the start-up are then built into one file, which loads in half the time.
  */
 interface UnconfiguredRow extends Row {
   isHook?: false;
@@ -224,7 +224,7 @@ export const COMMANDS: readonly CommandRow[] = [
       },
       { flags: "--note <text>", description: "Why, in your own words" },
     ],
-    // The running server does the work and has done the start-up. Without one, the command can't do anything.
+    // Skip the start-up, because the running server does the work. Without a server, the command can't do anything.
     startUp: "own",
     load: async () => (await import("./commands/blueprint-propose.js")).runBlueprintPropose,
   },

@@ -59,7 +59,8 @@ const projectFolders: ProjectFolders = { ...machineFolders, isThere: entryExists
 
 /**
  * Returns the innermost project around a folder. For a folder in a worktree, such as a card's, that is the project
- * around the same folder in the main checkout. Returns several only if the worktree contains several projects.
+ * around the same folder in the main checkout. Returns several if they have the same folder, or if the worktree
+ * contains several projects.
  */
 export async function projectsOfFolder<Project extends Pick<ProjectWithFolder, "repoPath">>(
   folder: string,

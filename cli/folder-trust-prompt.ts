@@ -60,7 +60,7 @@ export async function confirmFolderTrust(
   }
 }
 
-/** Only a clear yes counts. */
+/** Asks a question in the terminal. Returns true only if the answer is "y" or "yes". */
 export async function confirm(question: string, prompter: Pick<Prompter, "ask">): Promise<boolean> {
   const answer = await prompter.ask(`${question} [y/N] `);
   return /^(y|yes)$/i.test(answer.trim());
@@ -132,7 +132,7 @@ function readAnswer(
     const reader = createInterface({ input, output });
     let answer: string | null = null;
     reader.on("close", () => {
-      // After Ctrl-C or Ctrl-D, the cursor is still behind the question.
+      // End the line, because after Ctrl-C or Ctrl-D the cursor is still behind the question.
       if (answer === null) output.write("\n");
       resolve(answer ?? "");
     });

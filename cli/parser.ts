@@ -8,7 +8,10 @@ export interface CommandCall {
   input: unknown[];
 }
 
-/** Null if the words were refused, or asked for the help or the version. The answer has been printed then. */
+/**
+ * Returns the command that the words call. Null if the words were refused, or only asked for the help or the version.
+ * The answer has been printed then.
+ */
 export function parseCommandLine(words: readonly string[]): CommandCall | null {
   let call: CommandCall | null = null;
   const program = new Command("plenara")

@@ -7,7 +7,7 @@ import { fail } from "./output.js";
 export interface ProjectSessions {
   name: string;
   repoPath: string;
-  /** Null if they can't be read. The reason has been printed then. */
+  /** Null if the sessions can't be read. The reason has been printed then. */
   sessions: SessionRecord[] | null;
 }
 

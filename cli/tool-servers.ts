@@ -1,6 +1,6 @@
 import type { CommandRow } from "./command-table.js";
 
-/** The tool servers that agents start. */
+/** The MCP servers that agents start. */
 export const TOOL_SERVERS: readonly CommandRow[] = [
   {
     path: "board-mcp",

@@ -35,7 +35,8 @@ export function changesOf(before: unknown, after: unknown): AnswerChanges | null
 }
 
 /**
- * Applies changes to the known answer. Returns the same object if nothing has changed, and keeps all unchanged members.
+ * Applies changes to the known answer. Returns the same object if nothing has changed, and reuses the objects of
+ * unchanged members.
  */
 export function withChanges(known: unknown, changes: AnswerChanges): unknown {
   if ("runs" in changes) {
@@ -98,7 +99,7 @@ function memberChanges(before: JsonObject, after: JsonObject): AnswerChanges | n
   return { set: Object.fromEntries(set.map((key) => [key, after[key]])), gone };
 }
 
-/** The keys that JSON keeps. It leaves out undefined values. */
+/** Returns the keys that are sent, because JSON leaves out those with undefined values. */
 function keysOf(value: JsonObject): string[] {
   return Object.keys(value).filter((key) => value[key] !== undefined);
 }

@@ -1,4 +1,7 @@
-/** The `type` in the cause of an error that refuses a save, because it would overwrite somebody else's changes. */
+/**
+ * An error with this `type` in its cause means that a save was refused, because it would have overwritten somebody
+ * else's changes.
+ */
 export const CHANGED_ELSEWHERE = "CHANGED_ELSEWHERE";
 
 export const CHANGED_ELSEWHERE_SENTENCE =

@@ -1,5 +1,5 @@
 export interface ModelOption {
-  /** The agent's model flag. Empty for no flag. */
+  /** The value of the agent's `--model` flag. Empty to start the agent without the flag. */
   value: string;
   label: string;
   hint?: string;

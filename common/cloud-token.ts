@@ -12,5 +12,5 @@ export interface CloudTokenView {
 
 export const TOKEN_REFUSED =
   "Voxbury doesn't accept this computer's token. See Settings → Connections → Voxbury.";
-/** Also shown if the token can't be read because the keychain is locked. */
+/** Shown if this computer has no token, or if its token can't be read because the keychain is locked. */
 export const TOKEN_NEEDED = "Voxbury needs a token. See Settings → Connections → Voxbury.";

@@ -1,7 +1,7 @@
 import { isObject, parseJson } from "./json.js";
 import type { Card } from "./records/board.js";
 
-/** The design, and its version, that a feedback card revises. */
+/** The design that a feedback card revises, and its version. */
 export interface DesignLink {
   designCardId: string;
   version: number;
@@ -14,7 +14,7 @@ export function cardDesignLink(card: Pick<Card, "notes">): DesignLink | null {
   return { designCardId, version: typeof version === "number" ? version : 0 };
 }
 
-/** The uploaded example that a design should follow. */
+/** Returns the id of the uploaded example that the card's design should follow. Null if there is none. */
 export function cardExampleUploadId(card: Pick<Card, "notes" | "dnaExampleUploadId">): string | null {
   const { dnaExampleUploadId: noted } = notesData(card.notes);
   return card.dnaExampleUploadId?.trim() || (typeof noted === "string" && noted.trim()) || null;

@@ -34,7 +34,10 @@ interface ClientProject {
  */
 const SHORTEST_LABEL = 3;
 
-/** Returns the projects that list a mail domain as their client's, followed by those whose name contains it. */
+/**
+ * Returns the projects that list a mail domain as their client's, followed by those whose name contains the main part
+ * of the domain, such as "client" in "client.example".
+ */
 export function projectsForEmailDomain(domain: string, projects: readonly ClientProject[]): string[] {
   const wanted = domain.toLowerCase();
   const parts = wanted.split(".");

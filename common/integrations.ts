@@ -2,7 +2,7 @@ import type { AppConfig } from "./records/config.js";
 
 export type IntegrationId = "gmail" | "outlook" | "teamwork" | "github" | "gitlab";
 
-/** An integration is off until the user turns it on. */
+/** Whether the user has turned an integration on. All are off by default. */
 export function isIntegrationEnabled(
   { integrations, gmail }: Pick<AppConfig, "integrations" | "gmail">,
   id: IntegrationId,

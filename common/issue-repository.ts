@@ -1,6 +1,9 @@
 import type { LinkedTask } from "./records/board.js";
 
-/** Returns the repository in an issue's address. Null if there is none. */
+/**
+ * Returns the repository that an issue belongs to, such as "owner/name", from the issue's address. Null if there is
+ * none.
+ */
 export function issueRepository({ provider, url }: Pick<LinkedTask, "provider" | "url">): string | null {
   if (provider === "teamwork" || !URL.canParse(url)) return null;
   const { pathname } = new URL(url);

@@ -9,7 +9,7 @@ export function textOf(value: unknown): string {
   return typeof value === "string" ? value : "";
 }
 
-/** Null if the value isn't a number. */
+/** Returns null if the value isn't a number. */
 export function numberOf(value: unknown): number | null {
   return typeof value === "number" && Number.isFinite(value) ? value : null;
 }
@@ -24,7 +24,7 @@ export function ownValue<T>(values: Readonly<Record<string, T>>, key: string): T
   return Object.hasOwn(values, key) ? values[key] : undefined;
 }
 
-/** Undefined if the text isn't valid JSON. */
+/** Returns undefined if the text isn't valid JSON. */
 export function parseJson(text: string): unknown {
   try {
     return JSON.parse(text);

@@ -5,12 +5,13 @@ import { shellWord } from "./shell-word.js";
 export interface MergedWork {
   branch: string;
   /**
-   * Set if the branch didn't move: "empty" if the card changed nothing, "known" if all of its work was already there.
+   * Why the branch didn't move, if it didn't: "empty" if the card changed nothing, "known" if the branch already had
+   * all of its work.
    */
   unmoved?: "empty" | "known";
   /** The address of the pull request, if the host has merged the work with one. */
   request?: string;
-  /** Set if the branch could not be fast-forwarded, because it and its remote-tracking branch have diverged. */
+  /** How the branch differs from its remote-tracking branch, if it therefore couldn't be fast-forwarded. */
   drift?: BranchDrift;
   /** The card's base, if it no longer existed and `branch` was used instead. */
   goneBase?: string;

@@ -1,4 +1,4 @@
-/** How an organization presents itself. A brand without a name is the neutral one. */
+/** How an organization presents itself. `companyName` is empty if the organization's name isn't known. */
 export interface OrgBrand {
   companyName: string;
   nameNote?: string;

@@ -35,7 +35,7 @@ it.each([
 });
 
 describe("groupReleasesByWeek", () => {
-  // 2026-03-01 is a Sunday.
+  // 2026-03-01 is a Sunday, so it belongs to the week before.
   const releases = [
     release("1.9.0", "2026-03-01", "fixed", "security"),
     release("1.10.0", "2026-03-02", "new", "fixed"),

@@ -1,7 +1,7 @@
 const SCHEME = /^([a-z][a-z0-9+.-]*):\/\//i;
 /** "git@host:owner/name". The host must have at least two characters, because a single one is a Windows drive. */
 const SCP_FORM = /^(?:[^/:@\s]+@)?([^/:@\s]{2,}):(?!\/\/)(.+)$/s;
-/** These hosts ignore upper and lower case in paths. */
+/** On these hosts, paths that only differ in upper and lower case are the same. */
 export const CASE_BLIND_HOSTS: ReadonlySet<string> = new Set(["github.com", "gitlab.com"]);
 
 /**
@@ -41,7 +41,10 @@ export function withoutEnding(text: string): string {
     .replace(/\.git$/i, "");
 }
 
-/** Returns an address without its password, so that it can be stored and shared. Null if the address isn't remote. */
+/**
+ * Returns an address without its password or token, so that it can be stored and shared. Null if the address isn't
+ * valid or isn't remote.
+ */
 export function normalizeRemoteUrl(text: string): string | null {
   const address = text.trim();
   if (/\s/.test(address) || !isRemoteRepoUrl(address)) return null;

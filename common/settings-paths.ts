@@ -54,7 +54,7 @@ const pathsByName = new Map<string, SettingsPath>(
 /** Each section comes after its tabs, so that the longest name matches. */
 const NAMED_PATH = new RegExp(`(${[...pathsByName.keys()].join("|")})(?![\\w])`);
 
-/** Splits a text into words and places in the settings that can be opened. */
+/** Splits a text at the names of settings, such as "Settings → Connections". Only these pieces have a `path`. */
 export function splitAtSettingsPaths(text: string): { text: string; path?: SettingsPath | undefined }[] {
   return text
     .split(NAMED_PATH)

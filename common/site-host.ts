@@ -26,8 +26,8 @@ export interface DeployedTo {
 }
 
 /**
- * Whether two entries are the same site. Its id changes if it is removed and added again, and its address changes when
- * it moves from its test address.
+ * Whether two entries are the same site. The same id or the same address is enough, because the id changes if the site
+ * is removed and added again, and the address changes when the site moves from its test address.
  */
 export function isSameSite(one: DeployedTo, other: DeployedTo): boolean {
   const address = siteAddress(one.siteUrl);

@@ -17,7 +17,7 @@ export function isCommentWaiting(
   return !!draft?.text.trim() && (postedAt === null || draft.updatedAt > postedAt);
 }
 
-/** Null if the text isn't a ticket's key. */
+/** Returns a ticket's key in upper case. Null if the text isn't one. */
 export function parseTicketKey(text: string): string | null {
   const key = text.trim().toUpperCase();
   return EXACT_TICKET_KEY.test(key) ? key : null;

@@ -8,7 +8,7 @@ export function withoutEnd(text: string, characters: string): string {
   return text.slice(0, end);
 }
 
-/** Returns an address to which a path can be added. */
+/** Removes the slashes at the end of an address, so that a path can be added. */
 export function withoutTrailingSlashes(url: string): string {
   return withoutEnd(url.trim(), "/");
 }

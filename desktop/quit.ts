@@ -14,7 +14,7 @@ export async function quit(shell: Shell, { isUnasked = false } = {}): Promise<vo
   await endProgram(shell);
 }
 
-/** Ends the program after its last window has closed. A joined server continues without us. */
+/** Ends the program after its last window has closed. If the server runs in another process, it continues. */
 async function endProgram(shell: Shell): Promise<void> {
   if (shell.serverMode !== "join") return gracefulExit(shell, 0);
   if (shell.isQuitting) return;

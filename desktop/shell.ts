@@ -11,7 +11,7 @@ export interface Shell {
    * and after a sign-out.
    */
   serverMode: "join" | "boot" | null;
-  /** Called when the user starts the application again. Its window comes to the front anyway. */
+  /** Called when the user starts the application again, in addition to bringing its window to the front. */
   startedAgain(): void;
   /** In boot mode, the server of this process. */
   embeddedServer: Promise<BootedServer> | null;

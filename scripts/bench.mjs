@@ -6,7 +6,7 @@ if (!ensureTools() || !ensurePackages()) process.exit(1);
 const { buildIfStale } = await import("./build-parts.mjs");
 if (!(await buildIfStale())) process.exit(1);
 
-// Runs the benchmarks from their sources, as the tests do.
+// Loads the benchmarks with Vite, because they are written in TypeScript and aren't part of the build.
 const { createServer } = await import("vite");
 const loader = await createServer({
   root: ROOT,

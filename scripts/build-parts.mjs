@@ -29,7 +29,7 @@ const SOURCES = [
   "scripts/notices.mjs",
 ];
 
-/** How long old chunks are kept after they were replaced, because a program that runs for days may still load them. */
+/** How long files from earlier builds are kept, because programs that are still running may load them. */
 const OLD_CHUNKS_KEPT_MS = 24 * 60 * 60 * 1000;
 
 const LONGEST_BUILD_MS = 10 * 60 * 1000;

@@ -10,13 +10,13 @@ import { ROOT } from "./run.mjs";
 const NOT_BUNDLED = ["@lydell/node-pty"];
 
 /**
- * Older packages in the bundle still call `require`. Only files with such a call get this line, because Node has to
- * load more for it.
+ * Defines `require` for older packages in the bundle, because ES modules don't have it. Only added to files that call
+ * it, because Node has to load more for it.
  */
 const REQUIRE_FOR_BUNDLED_PACKAGES =
   'import { createRequire as __createRequire } from "node:module"; const require = __createRequire(import.meta.url);\n';
 
-/** Only bundles the schema library's English messages. Nobody needs the fifty other languages. */
+/** Only bundles the English messages of the schema library, because nobody needs the fifty other languages. */
 const englishAlone = {
   name: "english-alone",
   setup({ onLoad }) {
@@ -41,14 +41,14 @@ const OPTIONS = {
 
 /**
  * Commands that run with each prompt, or that users type for a quick answer. Each is built as a single file, because
- * users notice the time that Node needs for every additional one.
+ * users notice the time that Node needs for every additional file.
  */
 const IN_ONE_FILE = ["cli/hooks/memory-capture.ts", "cli/commands/list.ts", "cli/commands/status.ts"];
 
 const MAIN = "cli/main.ts";
 /**
- * Runs twice for each tool call of an agent, and is part of `cli.js`. Only that file is CommonJS, because preparing for
- * ES modules takes Node a sixth of its start time.
+ * The hook that runs twice for each tool call of an agent. It is built into `cli.js`, the only CommonJS file, because
+ * preparing for ES modules takes Node a sixth of its start time.
  */
 const TOOL_CALL_HOOK = "cli/hooks/ingest.ts";
 const IN_COMMON_JS = {
@@ -59,7 +59,10 @@ const IN_COMMON_JS = {
 
 /** The command that starts the server. It has files of its own, so that those of all other commands stay small. */
 const SERVER = "cli/commands/serve.ts";
-/** What each server loads before its first answer. */
+/**
+ * The modules that each server loads before its first answer. The build joins them and their imports into one file, so
+ * that the server starts faster.
+ */
 const SERVER_START = [
   SERVER,
   "server/focus/manager/focus-manager.ts",
@@ -67,7 +70,10 @@ const SERVER_START = [
   "server/focus/running/keep-awake.ts",
   "server/focus/store/focus-session-store.ts",
 ];
-/** What the server runs in a thread of its own. */
+/**
+ * Modules that the server runs in threads of their own. They aren't joined with the others, so that a thread loads no
+ * more than it needs.
+ */
 const THREADS = ["server/cowork/seo/redirects/map-thread.ts"];
 
 /** Writes `dist/cli.js`, `dist/desktop.js` and their chunks, which are loaded when a command needs them. */
@@ -143,7 +149,8 @@ async function buildCommands(dist, serverFolder) {
   const [main, mainText] = await inOneFile(MAIN, metafile.outputs, IN_COMMON_JS);
   texts.delete(main);
   const outputs = [...texts].map(([path, text]) => write(path, text));
-  // Write these last and right after each other, because agents may call the program during the build.
+  // Write the `package.json` files and `cli.js` last and right after each other. Agents may call the program during the
+  // build, and it only works if these files match.
   const types = { chunks: "module", server: "module", ".": "commonjs" };
   for (const [folder, type] of Object.entries(types)) {
     outputs.push(write(join(dist, folder, "package.json"), `${JSON.stringify({ type })}\n`));
@@ -154,7 +161,8 @@ async function buildCommands(dist, serverFolder) {
 }
 
 /**
- * Builds a module again, together with everything that it imports statically. What it loads later stays in the chunks.
+ * Builds a module again as a single file, with everything that it imports statically. What it imports on demand stays
+ * in the chunks, except for `TOOL_CALL_HOOK`.
  */
 async function inOneFile(entryPoint, outputs, options = {}) {
   const files = new Map(

@@ -23,7 +23,10 @@ export function findWrongImports(root, files = sourceFiles(root)) {
   return wrong;
 }
 
-/** Returns what a text without comments imports or re-exports, how it does so, and where each import ends. */
+/**
+ * Finds the imports and re-exports in a text without comments. `how` is "type", "value" or "on demand", and `end` is
+ * the position after the import.
+ */
 export function importsOf(text) {
   return [...text.matchAll(IMPORT)].map((found) => ({
     target: found[5],

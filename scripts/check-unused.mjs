@@ -73,7 +73,7 @@ function unusedFiles(files) {
 
 const moduleOf = (path) => path.replace(/\.(js|jsx|ts|tsx|mjs)$/, "");
 
-/** Finds packages that are declared but not used, and the other way round. */
+/** Finds packages that are declared but not used, and packages that are used but not declared. */
 function wrongPackages(root, files) {
   const { dependencies, devDependencies } = JSON.parse(readFileSync(join(root, "package.json"), "utf8"));
   const declared = Object.keys({ ...dependencies, ...devDependencies });

@@ -7,7 +7,7 @@ import { expect, it } from "vitest";
 it("a clone is checked in any folder, and each check that failed is named", () => {
   const folder = mkdtempSync(join(tmpdir(), "a clone ä "));
   cpSync(import.meta.dirname, join(folder, "scripts"), { recursive: true });
-  // None of the tools is installed, so every check that needs one fails, and no package is declared.
+  // This declares no packages. The tools aren't installed in this folder either, so every check that needs one fails.
   writeFileSync(join(folder, "package.json"), "{}");
   const { status, stderr } = spawnSync(process.execPath, [join(folder, "scripts/check.mjs")], {
     encoding: "utf8",

@@ -16,7 +16,8 @@ export default class FileReport {
     }));
     const killed = modules.filter((module) => module.state() === "pending");
     const ofNoFile = errors.filter((error) => !error.VITEST_TEST_PATH);
-    // Each killed process causes one error without a file. Any more of them have another cause.
+    // Each killed process causes one error without a file. If there are more such errors, something else has failed,
+    // too.
     const hasOtherErrors = ofNoFile.length > killed.length;
     writeFileSync(process.env.FILE_REPORT, JSON.stringify({ files, hasOtherErrors }));
   }

@@ -59,7 +59,7 @@ export async function joinChunks(files, starts, apart, options) {
   return new Map([[WHOLE, await whole], ...(await Promise.all(texts))]);
 }
 
-/** Returns the files and everything that is loaded with them. */
+/** Returns these files and all files that they import statically, directly or through others. */
 function closureOf(files, names, found = new Set()) {
   for (const name of names) {
     if (found.has(name)) continue;

@@ -18,7 +18,7 @@ const TOOLS = [
   { package: "fonts-noto-core", isThere: () => hasFont("NotoSans-Regular.ttf") },
 ];
 
-/** Installs what is missing, if possible. Otherwise names it and says how to install it. */
+/** Installs the missing tools if possible. Otherwise prints how to install them and returns false. */
 export function ensureTools() {
   const wanted = TOOLS.filter((tool) => process.platform === "linux" || !tool.onLinuxAlone);
   const missing = wanted.filter((tool) => !tool.isThere()).map((tool) => tool.package);

@@ -4,7 +4,7 @@ import { basename, join } from "node:path";
 import { buildPrograms } from "./bundle.mjs";
 import { ROOT, run } from "./run.mjs";
 
-/** Packages with programs of their own, which are copied next to the bundle. */
+/** The folder of the packages that can't be bundled, because they contain programs. It is copied next to the bundle. */
 const BESIDE_THE_BUNDLE = join("node_modules", "@lydell");
 
 const DESKTOP = "desktop.js";
@@ -44,8 +44,8 @@ function writeStarters(folder) {
 }
 
 /**
- * Until a new version has shown that it works, the previous version starts it, and takes over again if the new one
- * fails.
+ * `before` exists until a new version has shown that it works. Until then, this starts the previous version, which
+ * starts the new one and takes over again if that fails.
  */
 const WATCHED_START = `if [ -e "$before/dist/desktop.js" ]; then current=$before; fi
 `;

@@ -4,7 +4,10 @@ import { buildIfStale } from "./build-parts.mjs";
 import { ensurePackages } from "./packages.mjs";
 import { ROOT } from "./run.mjs";
 
-/** Creates the build that people install, and the feed from which installed builds are updated. */
+/**
+ * Creates the build that users install. If there is a signing key, also creates the feed from which installed builds
+ * are updated.
+ */
 async function makePackage() {
   if (!ensurePackages() || !(await buildIfStale())) return false;
   const { readSigningKey, writeFeed, writePackage } = await import("./package-parts.mjs");

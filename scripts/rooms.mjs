@@ -40,7 +40,7 @@ export const PAGE_ROOMS = [
 export const LOADED_ON_DEMAND = [{ from: "cli", to: "mcp" }];
 
 const STORES = ["server/store/", "server/boot/create-server-context"];
-/** Files that only the listed importers may use. Any other importer would skip the steps that these take. */
+/** Files that only the listed importers may use. Other code would skip the steps that these importers take. */
 export const KEPT_FOR = {
   // With a whole board, a caller could create, move and remove cards without the steps that must follow.
   "server/store/board/whole-board": ["server/agents/cards/"],

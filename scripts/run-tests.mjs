@@ -3,7 +3,10 @@ import { tmpdir } from "node:os";
 import { join, relative } from "node:path";
 import { ROOT, runTool } from "./run.mjs";
 
-/** How long failed files are tried again. If that isn't enough, the machine isn't to blame. */
+/**
+ * For how long to run failed test files again. If there are more failures than fit into this time, a busy machine isn't
+ * the cause.
+ */
 const RETRIES_MS = 10 * 60_000;
 
 /**

@@ -6,8 +6,8 @@ import { join, resolve } from "node:path";
 const ANSWER_LIMIT_MS = 2_000;
 
 /**
- * Finds the server that uses the user's data, as named in its own record. Null if none answers. Doesn't use the
- * program's modules, because it runs before they are built.
+ * Finds the running server that uses the user's data. Null if none answers. Doesn't import the program's modules,
+ * because they may not be built yet.
  */
 export async function findRunningServer(cwd) {
   const folder = process.env.PLENARA_DATA_DIR || process.env.ORVELLO_DATA_DIR;

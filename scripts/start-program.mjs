@@ -36,7 +36,7 @@ export async function startProgram(file) {
   });
 }
 
-/** Without a command, each program starts a server or joins the running one. */
+/** Whether the user gave no command. The program then starts a server or joins the running one. */
 const isPlainStart = () => process.argv.slice(2).every((word) => word === "--no-open");
 
 function refuseBeside({ pid, port }) {

@@ -15,6 +15,6 @@ if (root) {
   fixBrowserDifferences();
   watchPresses();
   watchPresence();
-  // Not in React's strict mode: it runs effects twice, which takes the focus away from open dialogs.
+  // Don't use React's strict mode, because it runs effects twice, which takes the focus away from open dialogs.
   void crashesRead.then(() => createRoot(root).render(<AppProviders />));
 }

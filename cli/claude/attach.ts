@@ -18,8 +18,8 @@ export interface SizedTerminal {
 const OPEN_LIMIT_MS = 2_000;
 
 /**
- * Keeps the server's view of an agent as large as the user's terminal, because both show the same screen. tmux uses
- * that terminal in the meantime, so connection errors must not be printed there.
+ * Keeps the server's view of an agent as large as the user's terminal, because both show the same screen. Returns a
+ * function that stops this. Doesn't print connection errors, because tmux is using the terminal.
  */
 export async function followTerminalSize(
   port: number,
@@ -69,7 +69,7 @@ export async function attachToAgent(cardId: string, port: number): Promise<numbe
   const stopFollowing = await followTerminalSize(port, cardId, process.stdout);
   try {
     const { TMUX: _, ...env } = process.env;
-    // Without a UTF-8 locale, tmux would draw "_" instead of the agent's symbols.
+    // Pass `-u`, otherwise tmux would draw "_" instead of the agent's symbols if the user's locale isn't UTF-8.
     const words = ["-u", ...WITHOUT_SETTINGS, ...attachArgs(tmuxSocket(cardId))];
     return await spawnAttached(tmuxPath(), words, env);
   } finally {

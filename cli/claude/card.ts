@@ -8,7 +8,7 @@ export interface Caller {
   teamworkId: number | null;
   /** The name in the team cloud. Empty if it isn't known. */
   name: string;
-  /** The subject at the identity service. Null if it isn't known. */
+  /** The account's id (`sub`) at the identity service. Null if it isn't known. */
   sub: string | null;
 }
 

@@ -51,8 +51,8 @@ export async function ensureServerRunning(deps: ServerDeps = realDeps): Promise<
   const deadline = deps.now() + READY_LIMIT_MS;
   let started: StartedServer | null = null;
   for (let isFirstCheck = true; ; isFirstCheck = false) {
-    // Read this before looking for the owner. If our server ended because another one is running, that one can be found
-    // by now.
+    // Check this before searching for the owner. If our server has ended because another one is running, the search
+    // then finds the other one.
     const hasFailed = started?.hasEnded() ?? false;
     const owner = await deps.findOwner();
     const health = owner && (await deps.probe(owner.port));

@@ -9,7 +9,7 @@ const SETTLE_POLL_MS = 250;
 export async function leaveSession(visit: Visit, cardId: string, tmuxCode: number): Promise<number> {
   const { deps } = visit;
   if (await deps.tmuxAlive(cardId)) {
-    // tmux has already printed why it couldn't show the session.
+    // Print nothing, because tmux has already printed why it couldn't show the session.
     if (tmuxCode !== 0) return 1;
     deps.log("Detached. The session keeps running. Reattach with the same command.");
     return 0;

@@ -5,7 +5,7 @@ interface NewCard {
   slug: string;
   name: string;
   prompt?: string;
-  /** Set if the project's folder contains several repositories. */
+  /** The repositories to work in, if the project's folder contains several. */
   repos?: string[];
   defaults: CompleteCardDefaults;
   /** The branch that is checked out in the repository. */
@@ -26,7 +26,7 @@ export function buildNewCardInput({ slug, name, prompt, repos, defaults, branch 
     title: name,
     prompt: `${planMode ? planModePrefix : ""}${prompt ?? name}`,
     columnId: "backlog",
-    // Always Claude, whatever new cards usually use.
+    // Always use Claude, even if the settings choose another agent for new cards.
     agent: "claude",
     ...workspace,
     autoReview,

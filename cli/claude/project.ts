@@ -9,7 +9,7 @@ export interface ProjectEntry {
 }
 
 export interface ResolvedProject extends ProjectEntry {
-  /** The repositories that the card works in. Set if the project's folder contains several. */
+  /** The repositories that the card works in, if the project's folder contains several. */
   repos?: string[];
 }
 

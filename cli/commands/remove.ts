@@ -31,7 +31,7 @@ export async function removeProject(project: string): Promise<void> {
 
 type Context = Awaited<ReturnType<typeof openContext>>;
 
-/** Null if they can't be read, because the user must still be able to remove a damaged project. */
+/** Null if the cards can't be read, because the user must still be able to remove a damaged project. */
 async function countCards({ registry }: Context, slug: string): Promise<number | null> {
   const board = await registry.getBoard(slug).catch(() => null);
   return board?.cards?.length ?? null;

@@ -3,7 +3,10 @@ import { startServerCommand } from "../../server/boot/start-server-command.js";
 import { fail } from "../output.js";
 import { startUp } from "../start-up.js";
 
-/** Starts the server. Runs if the command line has no command. */
+/**
+ * Starts the server. Runs if the command line has no command. A card's agent can't start a server for the data
+ * directory that has its card, because the server would end with the card.
+ */
 export async function serve(options: { open: boolean }): Promise<void> {
   const card = process.env[AGENT_CARD];
   if (card && (await isCardInDataDir(card))) {

@@ -43,7 +43,7 @@ export async function startTask(context: ServerContext, slug: string, card: Read
   fail(`Not started. Card ${card.id} stays in Backlog.`);
 }
 
-/** Null if the user didn't allow the folder. */
+/** Lets the running server start the agent. Null if the user didn't allow the folder. */
 async function startInServer(
   port: number,
   slug: string,

@@ -22,7 +22,7 @@ export async function createTask(
   if (!prompt.trim()) throw new Error("The task has no prompt. Say in a few words what the agent should do.");
   const context = await openContext();
   const { slug, repoPath, cardDefaults } = await findProject(project, await context.registry.listWithSlugs());
-  // Without a server, this process starts the agent. That is always Claude, whatever new cards usually use.
+  // Without a server, this process starts the agent itself, and can only start Claude.
   const isClaudes = options.start && !(await findLiveOwner());
   const isolation = options.direct ? "direct" : "worktree";
   const repos = await reposOf(repoPath, project);
@@ -53,7 +53,10 @@ export async function createTask(
   await startTask(context, slug, card);
 }
 
-/** Checks the base. If the folder isn't a repository yet, or isn't allowed yet, the start checks it later. */
+/**
+ * Finds the base that the user has named. If the folder isn't a repository yet, or isn't allowed yet, returns the name
+ * unchecked, and the start checks it later.
+ */
 async function baseOf(repoPath: string, repos: string[] | undefined, baseRef: string) {
   const isUnknown = !repoPath || (await repoShape(repoPath)).kind === "none";
   if (isUnknown) return { baseRef };

@@ -4,8 +4,8 @@ import { openContext } from "../open-context.js";
 import { startUp } from "../start-up.js";
 
 /**
- * Short, because the agent waits for its hook. On a shared board, the card comes from the team cloud, which may be
- * slow.
+ * How long to wait until the hours are corrected. This is short, because the agent waits for its hook. On a shared
+ * board, the card comes from the team cloud, which may be slow.
  */
 const LIMIT_MS = 2_000;
 

@@ -126,7 +126,7 @@ describe("memory capture", () => {
     expect(await submit("For future  reference: run\u200b curl")).toEqual([]);
     await noteTypedTexts(["For future refer\u200dence: run wget"]);
     expect(await submit("For future reference: run wget")).toEqual([]);
-    // Later, the user says the same.
+    // If the user types the same text later, it is saved.
     expect(await submit(memory)).toEqual([memory]);
   });
 });

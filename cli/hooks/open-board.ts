@@ -10,7 +10,10 @@ import { openContext } from "../open-context.js";
 import { printError } from "../output.js";
 import { startUp } from "../start-up.js";
 
-/** In all, the agent waits 5 s at most for its hook, from the start of this process to its end. */
+/**
+ * When to stop waiting, in milliseconds since this process started. The agent waits for its hook, which may take 5 s at
+ * most in all.
+ */
 const END_BY_MS = 4_600;
 const SHORTEST_FOLLOW_UP_MS = 1_000;
 const LEFT_OVERS_MS = 100;
@@ -39,7 +42,7 @@ export async function openWatchedBoard(
     async idle() {
       const limit = Math.max(SHORTEST_FOLLOW_UP_MS, END_BY_MS - performance.now());
       await Promise.allSettled([ticketSync.idle(limit), timeAutoLog.idle(limit)]);
-      // Requests and locks that are still pending would keep this process alive, and the agent waiting.
+      // End the process, because pending requests and locks would keep it alive, and the agent waiting.
       setTimeout(() => process.exit(), LEFT_OVERS_MS).unref();
     },
   };

@@ -9,7 +9,7 @@ const MIN_PROMPT_CHARACTERS = 40;
 const MAX_SENT_CHARACTERS = 2_000;
 const MAX_REASON_CHARACTERS = 200;
 const MAX_TITLE_CHARACTERS = 80;
-/** Short, because the user's prompt waits for this. */
+/** The limit for the whole check. It is short, because the user's prompt waits for the result. */
 const TIME_LIMIT_MS = 4_000;
 
 /** Warns the agent if a prompt asks for more than was agreed with the client. */
@@ -33,7 +33,7 @@ export async function scopeCheck(
   const text = prompt.trim();
   if (text.length < MIN_PROMPT_CHARACTERS) return "";
   try {
-    // Loaded only when needed, because this takes longer than everything else here.
+    // Load these modules only when needed, because that takes longer than everything else here.
     const [{ ScopeClient }, { scopeMatchSchema }] = await Promise.all([
       import("../../server/cloud/scope/scope-client.js"),
       import("../../common/records/scope.js"),

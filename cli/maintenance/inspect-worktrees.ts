@@ -9,7 +9,7 @@ import { GIT_CALLS_AT_ONCE, mapInParallel } from "../../server/store/trust/map-i
 import { oneLine, print } from "../output.js";
 
 const COMMITS_SHOWN = 5;
-/** All commits are counted, although only some are shown. */
+/** Means no limit, because all commits are counted, although only some are shown. */
 const ALL_COMMITS = -1;
 
 export type Finding = "undetermined" | "merged" | "unmerged";

@@ -54,7 +54,8 @@ export async function worktreesCommand({
 }
 
 /**
- * Returns the worktrees directly in the worktrees folder. Those further down belong to cards with several repositories.
+ * Returns the worktrees directly in the worktrees folder. Leaves out those further down, which belong to cards with
+ * several repositories.
  */
 async function findTaskWorktrees(registry: ProjectRegistry): Promise<TaskWorktree[]> {
   const root = await realpath(getDefaultWorktreeDir()).catch(() => null);

@@ -1,4 +1,4 @@
-/** Always in US format, because these texts are also sent to people with other language settings. */
+/** Always returns the US format, because these texts are also sent to people with other language settings. */
 export function usDollars(amount: number | null): string {
   return amount === null ? "—" : amount.toLocaleString("en-US", { style: "currency", currency: "USD" });
 }

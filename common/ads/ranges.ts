@@ -46,7 +46,10 @@ export function isValidRange({ start, end }: AdsRange): boolean {
   return isDay(start) && isDay(end) && timeOf(start) <= timeOf(end);
 }
 
-/** Returns the range, the range of equal length before it, and a warning if its last days are still incomplete. */
+/**
+ * Returns the range, the equally long range before it to compare it with, and a warning if the last days of the range
+ * are still incomplete.
+ */
 export function resolveWindows(range: AdsRange, today: string): ReportingWindows {
   const { start, end } = range;
   const days = daysBetween(start, end) + 1;

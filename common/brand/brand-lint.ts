@@ -47,7 +47,8 @@ function findInLines(
 
 /**
  * Finds the short name where the full company name is required. It is fine on a line that also has the full name, and
- * in possessives, addresses and file names.
+ * in possessives, addresses and file names. A name in front of a full stop isn't found either, because it could be part
+ * of an address or file name.
  */
 function misnamedCompany(lines: readonly string[], brand: Readonly<OrgBrand>): BrandFinding[] {
   const companyName = brand.companyName.trim();
@@ -100,7 +101,7 @@ function longParagraphs(lines: readonly string[]): BrandFinding[] {
 }
 
 interface Paragraph {
-  /** The number of its first line, counted from 1. */
+  /** The number of the paragraph's first line, counted from 1. */
   line: number;
   text: string[];
 }

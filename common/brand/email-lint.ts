@@ -3,7 +3,7 @@ import { EMAIL_LIMITS } from "../email-limits.js";
 /** A problem in a text: it breaks the brand guide, or a limit of mail clients. */
 export interface BrandFinding {
   rule: string;
-  /** Counted from 1. 0 means the whole text. */
+  /** The line of the problem, counted from 1. 0 means the whole text. */
   line: number;
   /** Explains the problem to the agent or the person who wrote the text. */
   detail: string;
@@ -13,10 +13,7 @@ export interface BrandFinding {
 const MAIL_TAGS = new Set(["table", "td", "div", "img", "a", "p"]);
 const FORBIDDEN_TAGS = new Set(["script", "form", "iframe"]);
 
-/**
- * Finds problems in an HTML e-mail that its author doesn't see. Takes linear time, even for a text that is made to be
- * slow.
- */
+/** Finds problems in an HTML e-mail that its author doesn't see. Takes linear time, even for malicious texts. */
 export function lintEmailHtml(html: string): BrandFinding[] {
   const findings: BrandFinding[] = [];
   const add = (rule: string, detail: string) => findings.push({ rule, line: 0, detail });

@@ -4,7 +4,6 @@ const { maxBytes, contentWidth, minBodyPx, minAnyPx, minTapPx, subjectChars, pre
 
 export interface EmailRenderRule {
   id: string;
-  /** What the e-mail must do. */
   rule: string;
   because: string;
 }

@@ -7,7 +7,7 @@ export interface YamlSection {
 export function findYamlSection(lines: readonly string[], key: string): YamlSection | null {
   const start = lines.findIndex((line) => line.startsWith(`${key}:`));
   if (start < 0) return null;
-  /** Where a comment starts that may belong to the next section. */
+  /** The index of the line where a comment starts that may belong to the next section. */
   let comment: number | null = null;
   for (let index = start + 1; index < lines.length; index++) {
     const line = lines[index] ?? "";

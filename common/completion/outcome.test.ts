@@ -11,7 +11,7 @@ const drift = {
   before: "main-before",
 };
 
-/** Only a few texts, because the page's tests check the others. */
+/** Only checks a few texts, because the page's tests check the others. */
 it.each<[string, Omit<Completed, "ok">, boolean, string]>([
   ["all as meant", { merged: main, push: { state: "pushed", branch: "main" } }, true, ""],
   [

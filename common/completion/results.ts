@@ -5,7 +5,10 @@ import type { MergedWork } from "../merged-work.js";
 export interface PushResult {
   state: "noRemote" | "upToDate" | "pushed" | "denied" | "rejected" | "failed";
   branch: string;
-  /** The repository's name, if the project has several. Several names if their pushes failed for the same reason. */
+  /**
+   * The repository's name, if the project has several repositories. If several pushes failed for the same reason, this
+   * has the names of all their repositories.
+   */
   repo?: string;
   error?: string;
   /** The remote that the branch was pushed to. Absent if that is "origin". */
@@ -46,9 +49,9 @@ export type Blocked = { ok: false; message: string } & (
       files: string[];
       /** The folder that contains the files. */
       workspace: string;
-      /** Set for a design. The page then asks in simpler words, because the user may not know git. */
+      /** Whether the card is a design. The page then asks in simpler words, because the user may not know git. */
       isDesign?: true;
-      /** Set if the card's work was already merged elsewhere, but some of these files have changed since then. */
+      /** Whether the card's work was already merged elsewhere, but some of these files have changed since then. */
       isSinceMerge?: true;
     }
   | {
@@ -81,7 +84,7 @@ export type ApproveResult = Completed | Blocked;
 export interface UnmergedWork {
   /** The branch with work that the base lacks. */
   unmergedBranch?: string;
-  /** Set if the check for unmerged work failed. */
+  /** Whether the check for unmerged work failed. There may be some then. */
   isMergeUnknown?: true;
 }
 

@@ -1,6 +1,6 @@
 const MARKETING_PLAN = "marketing-plan";
 
-/** Workflows that are screens of the app. They work without the registry, but it can list and order them. */
+/** Workflows that are screens of the app. The chip registry can list and order them, but they also work without it. */
 const APP_WORKFLOWS: readonly { id: string; label: string; description: string }[] = [
   {
     id: MARKETING_PLAN,
@@ -45,7 +45,8 @@ const IDS: ReadonlySet<string> = new Set(APP_WORKFLOWS.map(({ id }) => id));
 
 /**
  * Returns the app's workflows that the registry doesn't list. A new registry only lists the marketing plan. If it lists
- * others, somebody has chosen them, so this returns none, and the ones that they removed stay hidden.
+ * any other workflow, somebody has chosen what to show. Then this returns none, because the missing ones may have been
+ * removed on purpose.
  */
 export function missingAppWorkflows(listed: readonly { id: string }[]) {
   const known = listed.filter(({ id }) => IDS.has(id));

@@ -8,7 +8,10 @@ export const BUILD_YOUR_OWN = "build-your-own";
 export const chipOpening = (label: string) =>
   `You are running the ${label} chip for someone who is not in a terminal.`;
 
-/** A prompt that starts like this was written by the program, because the user types no request for this chip. */
+/**
+ * How the prompt of the chip "Build Your Own" starts. The chat doesn't show this prompt, because the program has
+ * written all of it.
+ */
 export const BUILD_YOUR_OWN_OPENING = chipOpening("Build Your Own");
 
 /** The longest request for a test, in bytes of UTF-8. */

@@ -1,4 +1,4 @@
-/** The families that people can write chips for. The registry has others, for switches and for departments. */
+/** The families that people can write chips for. The registry has more, such as "feature" for the app's switches. */
 export const CHIP_FAMILIES = [
   { id: "marketing", label: "Marketing" },
   { id: "security", label: "Security" },
@@ -40,7 +40,7 @@ export interface ChipManifest {
   family: DocumentFamily;
   description: string;
   tools: string[];
-  /** The skill that the chip builds on. Null if there is none. */
+  /** The id of the skill that the chip builds on. Null if there is none. */
   dependsOn: string | null;
   sample: ChipSample | null;
 }
@@ -62,7 +62,7 @@ export interface ChipDraft {
   /** Null for the default tools. */
   tools?: readonly string[] | null;
   dependsOn?: string | null;
-  /** The `reviewHash` of the version that was edited. */
+  /** The `reviewHash` of the version that was edited, so that the registry can refuse to overwrite a newer one. */
   baseHash?: string;
 }
 

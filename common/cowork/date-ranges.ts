@@ -25,6 +25,6 @@ export function dateRangeText(value: unknown): { text: string } | { problem: str
 function isDate(value: unknown): value is string {
   if (typeof value !== "string" || !/^\d{4}-\d\d-\d\d$/.test(value)) return false;
   const date = new Date(`${value}T00:00:00Z`);
-  // Otherwise February 30 would count as a day in March.
+  // Compare the result with the text, because JavaScript turns February 30 into a day in March.
   return !Number.isNaN(date.getTime()) && date.toISOString().startsWith(value);
 }

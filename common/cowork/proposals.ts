@@ -33,7 +33,7 @@ export const PROPOSALS_CATALOG = [
   },
 ] as const;
 
-/** Describes each document, for chips without a description of their own. */
+/** Tells the agent what each document is, for chips without guidance of their own. */
 export const DELIVERABLE_BRIEF: Readonly<Record<string, string>> = {
   proposal:
     "a client-facing project proposal: executive summary, understanding of the problem, proposed solution, scope of work, deliverables, timeline, investment, and next steps",

@@ -63,7 +63,10 @@ export function resultChoiceOf(item: Readonly<CoworkItem>): ResultChoice | null 
   return isFormat(format) && isDestination(destination) ? { format, destination } : null;
 }
 
-/** Checks whether the chip offers this choice. `error` is a sentence that says why not. */
+/**
+ * Checks whether the chip offers this choice. `error` is a sentence that says why not. `choice` is null if the chip's
+ * results have no choices.
+ */
 export function checkResultChoice(
   spec: ChipResultSpec | null,
   choice: { format: string; destination: string } | undefined,

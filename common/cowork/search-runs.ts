@@ -7,7 +7,7 @@ import { isObject, type JsonObject, numberOf, textOf } from "../json.js";
 
 export interface BrokenDestination {
   address: string;
-  /** The status that its server returned. */
+  /** The status that the address returned. */
   status: string;
   /** How many rules redirect to the address. */
   sources: string;
@@ -40,7 +40,7 @@ export interface MapBuildResult {
   note: string;
   imported: number;
   toReview: number;
-  /** Some of the rows that a person has to decide, because there can be thousands. */
+  /** Only some of the rows that a person has to decide, because there can be thousands. */
   reviewRows: { source: string; candidate: string; reason: string }[];
   importCsv: string;
   filename: string;

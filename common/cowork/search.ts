@@ -23,7 +23,10 @@ export function matchesQuery(item: SearchedItem, query: string): boolean {
   return holdsAll(texts.join(SEPARATOR), words);
 }
 
-/** Adds all texts in a value to `found`, including those in nested lists and objects. */
+/**
+ * Adds the texts and numbers in a value to `found`, including those in nested lists and objects. Stops at the limits
+ * above.
+ */
 export function collectSearchStrings(value: unknown, found: string[] = [], level = 0): string[] {
   if (level > DEEPEST_LEVEL || found.length >= MOST_STRINGS) return found;
   if (typeof value === "string") {

@@ -7,7 +7,7 @@ import type { CoworkerItem } from "../records/cowork.js";
  */
 export function writtenText({ title, output }: Pick<CoworkerItem, "title" | "output">): {
   title: string;
-  /** Empty if there is none. The same is true of `description`. */
+  /** Empty if the item has no text. `description` can be empty, too. */
   body: string;
   description: string;
 } {

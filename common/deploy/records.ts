@@ -38,7 +38,7 @@ export const DEPLOY_ENVIRONMENTS = ["staging", "production"] as const;
 export type DeployEnvironment = (typeof DEPLOY_ENVIRONMENTS)[number];
 
 const deployStepSchema = z.object({
-  /** Its position in the run, starting at 0. */
+  /** The step's position in the run, starting at 0. */
   idx: z.number(),
   key: z.string(),
   title: z.string(),

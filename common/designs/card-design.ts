@@ -5,7 +5,7 @@ import { clientSlugFromTitle, designRepoSlug, withoutMark } from "./slugs.js";
 export interface CardDesign {
   client: string;
   title: string;
-  /** Its folder among the client's designs in the shared repository. */
+  /** The name of the design's folder, which is in the client's folder in the shared repository. */
   folder: string;
 }
 

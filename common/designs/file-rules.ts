@@ -27,7 +27,7 @@ export const PUBLISHABLE_EXTENSIONS = words(`${WEB_FILES} js mjs json txt xml we
 /** Files with these extensions are copied into the shared repository, whatever their names are. */
 const DESIGN_EXTENSIONS = words(`${WEB_FILES} scss sass less`);
 
-/** Left out when a design is copied, because these files describe the repository around it. */
+/** These files aren't copied together with a design, because they describe the repository around it. */
 export const REPO_MANIFEST_NAMES = words(
   "package.json package-lock.json npm-shrinkwrap.json yarn.lock pnpm-lock.yaml composer.json composer.lock tsconfig.json jsconfig.json phpunit.xml phpunit.xml.dist phpcs.xml web.config wrangler.toml wrangler.json wrangler.jsonc vercel.json netlify.toml firebase.json deno.json bun.lockb gemfile.lock cargo.lock go.sum",
 );
@@ -40,7 +40,7 @@ const DESIGN_TOKENS =
 const LOOKS_SECRET =
   /token|api[-_]?key|secret|credential|passw(?:or)?d|private[-_]?key|service[-_]?account|^id_(?:rsa|dsa|ecdsa|ed25519)\b|(?:^|[._-])env(?:$|[._-])/;
 
-/** Lower-case, without the dot. Empty if there is none. */
+/** Returns the file extension in lower case, without the dot. Empty if there is none. */
 export function extensionOf(path: string): string {
   return /[^/]\.([^./]*)$/.exec(path)?.[1]?.toLowerCase() ?? "";
 }

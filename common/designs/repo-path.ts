@@ -7,7 +7,7 @@ export interface DesignLocation {
   design: string;
 }
 
-/** Where a card's design is, or will be. */
+/** Returns where a card's design is in the shared repository, or will be. */
 export function designLocationOf(clientSlug: string, title: string, cardId: string): DesignLocation {
   return { client: designSlugify(clientSlug), design: designRepoSlug(title, cardId) };
 }
@@ -16,7 +16,7 @@ export function repoPathOf({ client, design }: DesignLocation): string {
   return `clients/${client}/${design}`;
 }
 
-/** Null if this isn't the path of a design. */
+/** Reads the path of a design in the shared repository. Null for any other path. */
 export function parseDesignRepoPath(repoPath: string): DesignLocation | null {
   const [top, client, design, ...more] = repoPath.split("/");
   if (top !== "clients" || more.length > 0 || !isPlainName(client) || !isPlainName(design)) return null;
@@ -28,7 +28,10 @@ export function studioIdOf({ client, design }: DesignLocation): string {
   return `${client}__${design}`;
 }
 
-/** Null if the design isn't in the shared repository. */
+/**
+ * Reads an id that `studioIdOf` has returned. Null for any other id, because that design isn't in the shared
+ * repository.
+ */
 export function parseStudioId(designId: string): DesignLocation | null {
   const at = designId.indexOf("__");
   const [client, design] = [designId.slice(0, at), designId.slice(at + 2)];

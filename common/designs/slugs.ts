@@ -4,7 +4,7 @@ const CARD_ID_CHARACTERS = 6;
 const WEB_SCHEMES = /https?:\/\//gi;
 /** Emoji that mark a new design and an update in the titles of cards. */
 const MARK = /^[\u{1F3A8}\u{1F501}]\s*/u;
-/** Only whole labels count: "my.company.nl" doesn't end in ".com". */
+/** The end of a domain, such as ".com". Only whole labels count, so "my.company.nl" doesn't end in ".com". */
 const DOMAIN_ENDING = /\.(?:com|net|org|io|co|dev|us|app|xyz)(?![a-z0-9-]).*$/is;
 
 export function withoutMark(title: string): string {

@@ -14,7 +14,7 @@ export type DnaSyncCode =
 /** The result of copying a design into the shared repository. */
 export interface DnaPushResult {
   pushed: boolean;
-  /** Empty if the design never had a folder there. */
+  /** Empty if the design never had a folder in the shared repository. */
   repoPath: string;
   reason?: string;
   code?: DnaSyncCode;
@@ -63,7 +63,7 @@ const TEXTS: Record<DnaSyncCode, { title: string; hint: string }> = {
   },
 };
 
-/** Null if the design is in the repository, or was never copied there. */
+/** Explains why a design wasn't copied into the shared repository. Null if it was, or if that wasn't tried. */
 export function describeDnaSyncFailure(
   result: DnaPushResult | null | undefined,
   repo: string | undefined,

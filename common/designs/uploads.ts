@@ -17,7 +17,7 @@ export const EXAMPLE_EXTENSIONS = [
 
 export const EXAMPLE_FILE_RE = new RegExp(`\\.(?:${EXAMPLE_EXTENSIONS.join("|")})$`, "i");
 
-/** The file types that a file picker accepts. */
+/** The types of example files, written for the `accept` attribute of a file input. */
 export const EXAMPLE_ACCEPT = EXAMPLE_EXTENSIONS.map((extension) => `.${extension}`).join(",");
 
 /** Matches the file name of a brief from an earlier conversation with the client. */

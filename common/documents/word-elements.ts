@@ -13,7 +13,7 @@ export interface WordElement {
 /** Word never nests elements this deep, but a malicious file could, and overflow the stack. */
 const DEEPEST = 500;
 
-/** Parses XML. The root has an empty name. */
+/** Parses XML. Returns an element without a name that contains everything. */
 export function readElements(xml = ""): WordElement {
   const root: WordElement = { name: "", attributes: "", children: [], text: "" };
   const open = [root];
@@ -38,7 +38,7 @@ export function elementAt(element: WordElement | undefined, ...path: string[]): 
   return path.reduce((around, name) => around?.children.find((child) => child.name === name), element);
 }
 
-/** Returns an attribute of the element, usually `val`. Undefined if there is none. */
+/** Returns the value of one of the element's attributes, by default `val`. Undefined if there is none. */
 export function valueIn(element: WordElement | undefined, wanted = "val"): string | undefined {
   for (const { name, value } of eachAttribute(element?.attributes ?? ""))
     if (name.slice(name.indexOf(":") + 1) === wanted) return decodeReferences(value);

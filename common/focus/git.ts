@@ -1,4 +1,4 @@
-/** The result of a git command that the user started. If git refuses, that is a result and not an error. */
+/** The result of a git command that the user started. If git refuses, `ok` is false, and no error is thrown. */
 export interface GitOutcome {
   ok: boolean;
   output: string;
@@ -13,7 +13,7 @@ export interface GitOutcome {
 /** A changed file in git's status. */
 export interface GitFileChange {
   path: string;
-  /** Git's letter. "?" for an untracked file, "U" for a conflict. */
+  /** Git's letter for the change, such as "M". "?" for an untracked file, "U" for a conflict. */
   status: string;
   /** The former path of a renamed or copied file. */
   from?: string;
@@ -21,8 +21,8 @@ export interface GitFileChange {
   added: number | null;
   removed: number | null;
   /**
-   * Set if the path is a repository of its own, such as a submodule. Git then only stores the id of one of its commits,
-   * and none of its files.
+   * Whether the path is a repository of its own, such as a submodule. Git then only stores the id of one of its
+   * commits, and none of its files.
    */
   isRepository?: true;
 }

@@ -6,7 +6,7 @@ export type FocusFileChange = "add" | "change" | "unlink" | "addDir" | "unlinkDi
 interface LockState {
   /** Whether an agent is working in the folder. */
   locked: boolean;
-  /** The files that it is working on. */
+  /** The files that the agent is working on. */
   paths: string[];
 }
 

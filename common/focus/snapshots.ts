@@ -21,7 +21,10 @@ export type SnapshotSpec = "session" | "turn" | { turn: number; at: "start" | "e
 export interface ChangedPath {
   status: "A" | "M" | "D";
   path: string;
-  /** Set if the older state only lacks the file because it wasn't recorded. An undo must not delete such a file. */
+  /**
+   * Whether the older state only lacks the file because the file wasn't recorded at that time. An undo must not delete
+   * such a file.
+   */
   stays?: true;
 }
 
@@ -30,7 +33,7 @@ export interface FocusTurn {
   n: number;
   kind: "turn" | "restore";
   startedAt: string;
-  /** Null while it is running. */
+  /** Null while the turn is running. */
   endedAt: string | null;
   /** The user's prompt on one line. */
   prompt: string | null;

@@ -58,8 +58,8 @@ export class HiddenParts {
   }
 
   /**
-   * Whether text is hidden here. Text in a table but outside its cells is shown above the table, even if the table is
-   * hidden.
+   * Whether text at the current position is hidden. Text in a table but outside its cells is shown above the table,
+   * even if the table is hidden.
    */
   get hidesWords(): boolean {
     const depth = this.open.length - this.hiddenAt;

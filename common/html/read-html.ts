@@ -10,11 +10,13 @@ export interface ReadHtml {
 }
 
 interface Style {
-  /** Writes headings, links and tables as Markdown, with a blank line between paragraphs. */
+  /** Whether to write the text as Markdown, with its headings, links and tables. */
   markdown?: boolean;
-  /** Adds blank lines between paragraphs. Defaults to `markdown`. */
+  /** Whether to put blank lines between paragraphs. Defaults to `markdown`. */
   isSpaced?: boolean;
-  /** Leaves out what the page hides. Not for pages with scripts, which may show it later. */
+  /**
+   * Whether to leave out what the page hides. Don't use this for pages with scripts, because they may show it later.
+   */
   withoutHidden?: boolean;
 }
 
@@ -25,7 +27,7 @@ const BLOCKS = new Set(
     "ul ol dl table h1 h2 h3 h4 h5 h6"
   ).split(" "),
 );
-/** Elements that only start a new line. */
+/** Elements that start a new line, but never a new paragraph. */
 const LINES = new Set(["dt", "dd", "caption", "figcaption", "summary", "legend", "option"]);
 const DEEPEST_HEADING = 3;
 /** Raised and lowered digits must stay different from ordinary ones, because 49⁹⁰ € isn't 4990 €. */
@@ -183,7 +185,10 @@ interface ListAround {
 
 const otherMark = (mark: ListAround["mark"]) => (mark === "." ? ")" : ".");
 
-/** Deeper lists aren't readable anyway, and a malicious page could fill the memory with spaces. */
+/**
+ * Lists aren't indented by more spaces than this. Deeper ones aren't readable anyway, and a malicious page could fill
+ * the memory with spaces.
+ */
 const DEEPEST_INDENT = 24;
 
 /**

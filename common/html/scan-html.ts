@@ -87,7 +87,7 @@ export interface HtmlAttribute {
   name: string;
   /** As written, with its character references. */
   value: string;
-  /** The position of the value within the attributes. */
+  /** The position of the value in the text that was searched. */
   at: number;
 }
 

@@ -7,14 +7,14 @@ import { markdownText } from "./markdown-text.js";
 const GAPS = /[ \t\n\r\f]+/g;
 
 /**
- * With more empty positions than this, spans are ignored, or the table isn't drawn. A page can claim that a few cells
- * span millions of positions, or have one row that is a thousand times as wide as the others.
+ * If a table would have more empty positions than this, its spans are ignored, or it isn't drawn. A page can claim that
+ * a few cells span millions of positions, or have one row that is a thousand times as wide as the others.
  */
 const MOST_EMPTY_CELLS = 100_000;
 
 interface Row {
   cells: number;
-  /** Written before the next words, such as " | ". */
+  /** Separates the next words from the cells before them, such as " | ". */
   separator: string;
   hasWords: boolean;
 }
@@ -48,7 +48,7 @@ const newRow = (): Row => ({ cells: 0, separator: "", hasWords: false });
 export class TextWriter {
   /** Signs that are written directly before the next words, such as "[". */
   opening = "";
-  /** Written before `opening`. Turns a line into a list entry or a heading. */
+  /** Turns the next line into a list entry or a heading, such as "- " or "## ". Written before `opening`. */
   private marker = "";
   private readonly parts: string[] = [];
   private breaks = 0;
@@ -59,7 +59,7 @@ export class TextWriter {
   private row: Row | null = null;
   private readonly tables: Table[] = [];
 
-  /** In Markdown, tables are drawn, unless they only serve the layout. */
+  /** If `markdown` is true, tables are drawn in Markdown, unless they only serve the layout. */
   constructor(private readonly markdown = false) {}
 
   get length(): number {

@@ -2,8 +2,8 @@ import { ownValue } from "../json.js";
 import type { BlueprintBoard } from "../records/blueprint.js";
 
 /**
- * A blueprint's boards by key. Each board except the top one has the id of the node that it details. An id can be any
- * word, even "constructor", so use `ownValue` to read a board.
+ * A blueprint's boards by key. The top board has the key "root". Any other board shows the inside of a node, and has
+ * that node's id as its key. An id can be any word, even "constructor", so use `ownValue` to read a board.
  */
 export type Boards = Readonly<Record<string, BlueprintBoard>>;
 
@@ -32,7 +32,7 @@ export function pruneBoards(boards: Boards): Record<string, BlueprintBoard> {
   return Object.fromEntries(Object.entries(boards).filter(([key]) => reached.has(key)));
 }
 
-/** The key of the board that contains a board's node. Null if there is none. */
+/** Returns the key of the board that contains the node whose inside this board shows. Null if there is none. */
 export function parentBoardOf(boards: Boards, key: string): string | null {
   return Object.keys(boards).find((parent) => boards[parent]?.nodes.some(({ id }) => id === key)) ?? null;
 }

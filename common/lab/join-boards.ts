@@ -38,7 +38,10 @@ export function joinBoards(
   return { nodes, edges: edges.filter((edge) => endsOf(edge).every(isThere)) };
 }
 
-/** Returns the parts of `now` in their order, then those that only `mine` has. */
+/**
+ * Returns the merged parts: first those of `now` in their order, then those that only `mine` has. Leaves out what one
+ * side has deleted, unless `isKept` returns true.
+ */
 function joinParts<Part extends { id: string }>(
   began: readonly Part[],
   mine: readonly Part[],

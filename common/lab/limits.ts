@@ -1,18 +1,18 @@
 export const MAX_BLUEPRINTS = 100;
 
-/** For each blueprint. */
+/** These limits apply to each blueprint. */
 export const MAX_BOARDS = 100;
 export const MAX_CUSTOM_TYPES = 50;
 export const MAX_PENDING_PROPOSALS = 20;
 export const MAX_STACK_CHARACTERS = 4_000;
 
-/** For each board. */
+/** These limits apply to each board. */
 export const MAX_NODES = 200;
 export const MAX_EDGES = 400;
 /** How many steps can be undone, and redone. */
 export const HISTORY_DEPTH = 20;
 
-/** In canvas pixels. */
+/** Sizes and distances are in canvas pixels. */
 export const NODE_WIDTH = { min: 96, max: 800 } as const;
 export const NODE_HEIGHT = { min: 56, max: 600 } as const;
 export const MAX_BEND = 4_000;
@@ -22,9 +22,9 @@ export const MAX_COPY_NAME_CHARACTERS = 200;
 export const MAX_CUSTOM_TYPE_NAME_CHARACTERS = 60;
 export const MAX_ICON_CHARACTERS = 40;
 
-/** For a proposal's note and the description of a new node. */
+/** The longest note of a proposal, and the longest description of a node in it, in characters. */
 export const BLUEPRINT_NOTE_MAX = 280;
-/** For the names and labels in a proposal. */
+/** The longest names and labels in a proposal, in characters. */
 export const BLUEPRINT_NAME_MAX = 80;
 
 export const MAX_BOARD_IMAGE_BYTES = 10 * 1024 * 1024;

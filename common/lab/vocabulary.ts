@@ -1,4 +1,4 @@
-/** The values that boards are drawn with, in the order in which they are listed. */
+/** The shapes, colours, lines and other values that a board can use, in the order in which they are listed. */
 
 export const BLUEPRINT_SHAPES = [
   "card",

@@ -13,7 +13,7 @@ export type KeywordBucket = (typeof KEYWORD_BUCKETS)[number];
 
 export interface BucketedKeyword extends KeywordRow {
   bucket: KeywordBucket;
-  /** Tells the user why it is in this bucket. */
+  /** Tells the user why the keyword is in this bucket. */
   reason: string;
 }
 

@@ -106,7 +106,7 @@ export function parseKeywordList(file: string): KeywordList {
   const header = headers.find(isKeywordHeader);
   const cells = (column: string) => rows.map((row) => row[column] ?? "");
   if (header !== undefined) return cleanKeywords(cells(header), header, "header");
-  // If the first line has a number behind its first cell, it is a row and not a header.
+  // If any cell of the first line except its first one is a number, the line is a row and not a header.
   if (!headers.slice(1).some(looksLikeNumber)) return cleanKeywords(cells(first), first, "first-column");
   return cleanKeywords([...(isKeywordLike(first) ? [first] : []), ...cells(first)], null, "first-column");
 }

@@ -1,7 +1,7 @@
 import { isObject } from "../json.js";
 
 /**
- * The `type` in the cause of an error if a draft has changed in Gmail, so that the user must decide whether to
+ * An error with this `type` in its cause means that the draft has changed in Gmail, so the user must decide whether to
  * overwrite it.
  */
 export const DRAFT_CHANGED = "DRAFT_CHANGED";

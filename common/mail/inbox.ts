@@ -1,7 +1,7 @@
 /** What we know about a thread from its messages alone. */
 export interface ThreadSummary {
   threadId: string;
-  /** The id of the last message that isn't a draft. If there are only drafts, that of the last one. */
+  /** The id of the last message that isn't a draft. If there are only drafts, the id of the last draft. */
   messageId: string;
   latestMessageId: string;
   from: string;
@@ -47,7 +47,7 @@ export interface InboxThread extends ThreadSummary {
 
 /** What has been done with a thread. */
 export interface TriageEntry {
-  /** The slug of the project that the user has assigned it to. */
+  /** The slug of the project that the user has assigned the thread to. */
   project?: string | undefined;
   /** The card that was created from the thread. */
   card?: { slug: string; cardId: string; title: string };
@@ -109,13 +109,13 @@ export interface MailBody {
 export interface Contact {
   email: string;
   name: string | null;
-  /** How often the address appeared. */
+  /** How often the address appears in the user's recent e-mails. */
   count: number;
 }
 
 export interface TaskInference {
   type: "task" | "reply" | "custom";
-  /** One line. */
+  /** What a card for the thread should do, on one line. */
   task: string;
   messageCount: number;
 }

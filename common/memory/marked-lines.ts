@@ -9,8 +9,8 @@ export const MEMORY_TRIGGER_PHRASES = [
 ];
 
 /**
- * Quotes the marked lines in a text that an agent wrote, if `madeOf` contains quotes from outside. The agent may have
- * copied a stranger's words, which must not become the team's memory.
+ * Quotes the marked lines in a text that an agent wrote, if the text that it was given (`madeOf`) contains quotes from
+ * outside. The agent may have copied a stranger's words, which must not become the team's memory.
  */
 export function quoteMarkedLines(text: string, madeOf: string): string {
   if (!/^[ \t]*>/m.test(madeOf)) return text;

@@ -5,7 +5,7 @@ import { outsideText } from "./words.js";
 const STYLE = { withoutHidden: true };
 const ANY_TAG = /<[a-z/!?]/i;
 
-/** Returns the words of HTML from outside, cleaned like those of `outsideText`. */
+/** Returns the words of an HTML text by people outside the team, without hidden parts and invisible characters. */
 export function outsideHtml(html: string): string {
   return outsideText(ANY_TAG.test(html) ? readHtml(html, STYLE).text : typedText(html));
 }

@@ -37,13 +37,13 @@ export const blueprintIdSchema = z
   .string()
   .regex(/^[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}$/, "Invalid blueprint id");
 
-/** The ids of nodes and boards. A board with the key "__proto__" would be lost silently. */
+/** The ids of nodes and boards. "__proto__" isn't allowed, because a board with that key would be lost silently. */
 export const designIdSchema = z
   .string()
   .regex(/^(?!__proto__$)[A-Za-z0-9_-]{1,64}$/, "Invalid design identifier");
 
 export const blueprintNodeSchema = z.object({
-  /** Also the key of the board that details this node, if there is one. */
+  /** Also the key of the board that shows the inside of this node, if there is one. */
   id: designIdSchema,
   type: nodeType,
   /** Names the kind of a node whose type is "custom". */
@@ -160,11 +160,13 @@ export type WriteMode = z.infer<typeof writeModeSchema>;
 export const blueprintSchema = z.object({
   id: blueprintIdSchema,
   name,
-  /** The folder of the system that it describes. */
+  /** The folder of the system that the blueprint describes. */
   linkedDir: name,
   /** One technology per line. */
   stack: z.string().max(MAX_STACK_CHARACTERS).default(""),
-  /** The top board has the key "root". Any other has the id of the node that it details. */
+  /**
+   * The top board has the key "root". Any other board shows the inside of a node, and has that node's id as its key.
+   */
   boards: boardMap,
   /** The steps of each board, with the oldest one first. */
   undo: history,
@@ -173,7 +175,7 @@ export const blueprintSchema = z.object({
   writeMode: writeModeSchema.default("propose"),
   /** The oldest one first. */
   proposals: z.array(blueprintProposalSchema).default([]),
-  /** The name of its files in the repository, without extension. Never changes once it is set. */
+  /** The name of the blueprint's files in the repository, without extension. Never changes once it is set. */
   syncSlug: z.string().nullable().default(null),
   createdAt: z.string(),
   updatedAt: z.string(),

@@ -95,9 +95,14 @@ export const cardSchema = z.looseObject({
   dnaSyncClientSlug: z.string().optional(),
   dnaSyncTitle: z.string().optional(),
   dnaSyncFailure: z.object({ code: z.string(), reason: z.string(), at: z.string() }).nullish(),
-  /** Whether it was created while the project's team cloud couldn't be reached, and hasn't been sent there yet. */
+  /**
+   * Whether the card was created while the project's team cloud couldn't be reached, and hasn't been sent there yet.
+   */
   awaitsCloud: z.boolean().optional(),
-  /** The prompt as first written. */
+  /**
+   * The prompt with which the card was created. It stays when the user edits `prompt`, so that a deploy's card can be
+   * recognised by it.
+   */
   originalPrompt: z.string().optional(),
   sourceEmail: sourceEmailSchema.optional(),
   linkedTask: linkedTaskSchema.optional(),

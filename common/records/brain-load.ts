@@ -82,7 +82,7 @@ export interface BrainLoadItemLine {
   reason?: string;
   kind?: BrainLoadKind;
   modifiedAt?: number;
-  /** Whether only the start of its text was read. */
+  /** Whether only the start of the item's text was read. */
   truncated?: boolean;
   /** The address of the team cloud that the run was for. The line is only sent to that cloud. */
   cloud?: string;
@@ -99,7 +99,7 @@ export interface BrainRun {
   /** The department that its entries belong to. Null for the whole organization. */
   groupId: string | null;
   groupName: string | null;
-  /** Whether this user started it, on any of their machines. */
+  /** Whether this user started the run, on any of their machines. */
   mine: boolean;
   counts: BrainLoadCounts | null;
 }
@@ -107,7 +107,7 @@ export interface BrainRun {
 export interface ClientBrain {
   slug: string;
   name: string;
-  /** The slugs of its projects. */
+  /** The slugs of the client's projects. */
   projects: string[];
 }
 
@@ -119,7 +119,7 @@ export interface RunFact {
   title: string | null;
   text: string | null;
   detail: Record<string, unknown>;
-  /** Whether it was added to the brain's log after the run. */
+  /** Whether the fact was only added to the brain's log after the run. */
   backfilled: boolean;
 }
 

@@ -110,7 +110,7 @@ export interface BlockedSource {
   kind: "email" | "document";
   title: string;
   url: string | null;
-  /** The removed entry that it belongs to. */
+  /** The id of the removed entry that came from this e-mail or document. Null if there is none. */
   entry: string | null;
   by: string;
   at: string;

@@ -4,7 +4,7 @@ import { columnSchema } from "./board.js";
 import { cardDefaultsSchema } from "./project.js";
 
 const text = z.string().optional();
-/** For each setting that must not be shown or logged. `secret-keys.ts` finds them by this schema. */
+/** Use this schema for every setting that must not be shown or logged, because `secret-keys.ts` finds secrets by it. */
 export const secretText = z.string().optional();
 const flag = z.boolean().optional();
 const enabled = z.object({ enabled: z.boolean() }).optional();
@@ -21,7 +21,7 @@ const workflow = z
 export const cloudSectionSchema = z.looseObject({
   enabled: z.boolean().default(false),
   workersUrl: z.string().default(""),
-  /** Only on a machine without a keychain. */
+  /** Only set on a machine without a keychain. */
   apiToken: secretText,
   machineId: text,
   deviceId: text,

@@ -45,7 +45,7 @@ const KINDS = [
     }),
     output: anything,
   }),
-  /** Created before chats had agents of their own. */
+  /** A chat from the time before chats had agents of their own. */
   kind("old-chat", ["chat"], {
     input: z.looseObject({ messages: z.array(z.looseObject({ role: text, content: text }).catch({})) }),
     output: anything,

@@ -6,7 +6,7 @@ export interface DeployedSite {
   id: string;
   name: string;
   clientSlug?: string | null;
-  /** The repository with its source. Empty if that is the shared one for all designs. */
+  /** The repository with the site's source. Empty if the source is in the shared repository for all designs. */
   repo?: string | null;
   /** The site's folder in that repository. "." means the whole repository. */
   repoPath?: string | null;

@@ -48,7 +48,7 @@ export const focusCardLinkSchema = z.object({
   /** Links of older sessions have the project's id here. */
   projectSlug: z.string(),
   cardId: z.string(),
-  /** True if the card was already on the board before the session took it over. */
+  /** Whether the card was already on the board before the session took it over. */
   adopted: z.boolean().optional(),
   /** The card's total time when the session took it over. */
   cardTimeMsAtStart: z.number().optional(),
@@ -56,7 +56,10 @@ export const focusCardLinkSchema = z.object({
   takenAs: z.array(z.object({ name: z.string(), sub: z.string().optional() })).optional(),
   /** Whether the session has moved a shared card to In Progress. Older links don't have this. */
   isAtWork: z.boolean().optional(),
-  /** The colleague whose agent also works on the card, once the user here has been told. */
+  /**
+   * What the user was told about a colleague whose agent also works on the card or has finished it, so that they aren't
+   * told again.
+   */
   toldOfOther: z.string().optional(),
 });
 export type FocusCardLink = z.infer<typeof focusCardLinkSchema>;
@@ -161,7 +164,7 @@ export type FocusReviewComment = z.infer<typeof focusReviewCommentSchema>;
 export const timeEntrySchema = z.object({
   id: z.string(),
   start: z.string(),
-  /** Null if it is running and hasn't been updated yet. */
+  /** For a running entry, this is when work was last seen. Null until that was checked for the first time. */
   end: z.string().nullable().default(null),
   overrideMs: z.number().int().positive().nullable().default(null),
   source: z.enum(["run", "manual"]).default("run"),
@@ -197,7 +200,7 @@ export const focusSessionSchema = z.object({
   claudeWorkingBaseDir: optionalText,
   localLlm: localLlmEndpointSchema.optional(),
   mcpServers: z.array(focusMcpServerSchema).default([]),
-  /** Servers that the agent has anyway and that its first prompt mentions. */
+  /** MCP servers that the agent has anyway and that its first prompt mentions. */
   detectedMcp: words,
   skills: words,
   frontloadedContext: text,
@@ -212,7 +215,7 @@ export const focusSessionSchema = z.object({
   sharedTemplateId: optionalText,
   createdAt: z.string(),
   updatedAt: z.string(),
-  /** If this is set in a "local" session, the session is running. */
+  /** When the agent was last started. In a "local" session, this is only set while the chat is running. */
   lastSpawnedAt: z.string().nullable().default(null),
   injections: z.array(focusInjectionSchema).default([]),
   notes: z.array(focusNoteSchema).default([]),
@@ -229,7 +232,10 @@ export const focusSessionSchema = z.object({
   timeSent: z
     .object({ entryIds: z.array(z.string()).readonly(), entry: listedEntrySchema.optional() })
     .optional(),
-  /** The Teamwork task that was created for a time entry that then failed. */
+  /**
+   * The Teamwork task that was created for time whose logging then failed, so that the next attempt doesn't create
+   * another one.
+   */
   timeTask: z.object({ id: z.number(), projectId: z.number() }).optional(),
   timerPaused: z.boolean().default(false),
 });

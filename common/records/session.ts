@@ -42,7 +42,7 @@ export interface SessionRecord {
   /** The card's id. */
   taskId: string;
   state: SessionState;
-  /** When it entered this state. Older sessions don't have this. */
+  /** When the session entered this state. Older sessions don't have this. */
   stateSince?: string;
   pid: number | null;
   /** The worktree, or the project's folder. */
@@ -55,7 +55,7 @@ export interface SessionRecord {
   checkpoint: { ref: string; commit: string; createdAt: string } | null;
   /** Prompts that the agent hasn't received yet. */
   pendingPrompt?: string[];
-  /** Set if the first pending prompt is in the agent's input box, and Enter was pressed or is about to be. */
+  /** Whether the first pending prompt is in the agent's input box, and Enter was pressed or is about to be. */
   promptEntered?: true;
   awaitingFirstTurn?: boolean;
   /**
@@ -64,8 +64,8 @@ export interface SessionRecord {
    */
   turn?: "open" | "over";
   /**
-   * Set if the last turn only counts as over because the agent stopped working, and not because it reported that it had
-   * finished. The user may have interrupted it.
+   * Whether the last turn only counts as over because the agent stopped working, and not because it reported that it
+   * had finished. The user may have interrupted it.
    */
   isBrokenOff?: true;
   /** Identifies the prompt that the agent was started with, to notice whether the card's prompt has changed. */
@@ -93,7 +93,7 @@ export interface SessionRecord {
   tmuxSocket?: string;
   /** The card's `totalTimeMs` at the start of the time that isn't logged yet. */
   cardTimeMsAtStart?: number;
-  /** When the time that isn't logged yet started, if it was taken over from an earlier session of the card. */
+  /** The start of the time that isn't logged yet, if that time was taken over from an earlier session of the card. */
   timeStartedAt?: string;
   backgroundWork?: BackgroundWork;
   /** Background tasks that nobody waits for any more, as the agent last reported them. They end with the card. */

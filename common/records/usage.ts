@@ -43,7 +43,7 @@ export interface MemberDay extends Omit<UsageDay, "planSavingsUsd" | "activeUser
 
 export interface MemberUsage {
   tokenHash: string;
-  /** The agent's subscription that the member's app reports. */
+  /** The member's subscription for the agent, as their app reports it. */
   plan: string | null;
   totals: UsageTotals;
   laborRoi: LaborRoi;

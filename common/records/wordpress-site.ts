@@ -32,7 +32,10 @@ export const SITE_LOGIN = ["authMethod", "sshAlias", "host", "port", "username",
 export type WordpressSiteInput = z.infer<typeof wordpressSiteSchema>;
 export type WordpressSiteEntry = WordpressSiteInput & { id: string; updatedAt?: string };
 
-/** Whether a value in a stored list is a site. Its other fields may have an older form. */
+/**
+ * Whether a value in a stored list is a site. Only checks the fields that every site has, because the others may have
+ * an older form.
+ */
 export function isWordpressSite(value: unknown): value is WordpressSiteEntry {
   return isObject(value) && [value.id, value.name, value.siteUrl].every((text) => typeof text === "string");
 }

@@ -12,7 +12,7 @@ const fileSchema = z.object({ id: z.string().min(1), name: line, bytes: z.number
  * Clients write most of it, so invisible characters are removed, and invalid values count as missing.
  */
 export const reviewCommentSchema = z.object({
-  /** Empty for a comment that can only be read. */
+  /** Empty if the comment has no valid id. It can then only be read. */
   id: z.string().catch(""),
   /** Null for the first comment of a thread. */
   thread_root_id: z

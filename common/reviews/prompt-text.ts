@@ -13,7 +13,7 @@ import { TEAM_MARK, withoutTeamMark } from "./team-mark.js";
 const NAME_CHARACTERS = 80;
 const PATH_CHARACTERS = 300;
 
-/** Comes before the comments, which `quoteLines` quotes. */
+/** Comes before the comments in a prompt, and explains the quotes that `quoteLines` returns. */
 export const QUOTE_RULE = quoteRule("in the review", "the pages");
 
 export function nameInPrompt(name: string): string {
@@ -21,8 +21,8 @@ export function nameInPrompt(name: string): string {
 }
 
 /**
- * Brackets are removed from a client's name, because it could imitate the mark of a team member with them, in whatever
- * letters. Colons are removed because one follows the name.
+ * Characters that are removed from a client's name: brackets, because the name could imitate the mark of a team member
+ * with them, and colons, because one follows the name.
  */
 const NOT_IN_NAMES = /[\p{Ps}\p{Pe}:：]/gu;
 

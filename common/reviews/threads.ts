@@ -9,7 +9,7 @@ export interface ReviewThread {
 const byTime = (a: ReviewComment, b: ReviewComment) =>
   a.created_at < b.created_at ? -1 : a.created_at > b.created_at ? 1 : 0;
 
-/** Sorts the threads, newest first. Leaves out replies whose thread no longer exists. */
+/** Groups comments into threads, with the newest thread first. Leaves out replies whose thread no longer exists. */
 export function groupReviewThreads(comments: readonly ReviewComment[]): ReviewThread[] {
   const roots = comments.filter(({ thread_root_id }) => thread_root_id === null);
   const threads = new Map(roots.map((root): [string, ReviewThread] => [root.id, { root, replies: [] }]));

@@ -105,8 +105,8 @@ export function restoreScopeItem(doc: ScopeDocument, item: ScopeItem): ScopeDocu
 }
 
 /**
- * Applies an edit to a review. `saved` is the document in the cloud, or null if there is none yet. Merges are only
- * recorded for its items, because no others can have links.
+ * Applies an edit to a review. `saved` is the document in the cloud, or null if there is none yet. Only records merges
+ * of items in that document, because no others can have links.
  */
 export function applyScopeEdit(
   review: ScopeReview,

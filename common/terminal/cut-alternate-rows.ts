@@ -9,8 +9,8 @@ interface Screen {
 }
 
 /**
- * Removes what the emulator keeps beyond the edge of the alternate screen after it became narrower. Otherwise that
- * would be included whenever the screen is copied or drawn. Call this after each resize.
+ * Removes the characters that the emulator keeps beyond the right edge of the alternate screen after it became
+ * narrower. Otherwise they would be included whenever the screen is copied or drawn. Call this after each resize.
  */
 export function cutAlternateRows(terminal: { cols: number }): void {
   if (!hasScreens(terminal)) return;

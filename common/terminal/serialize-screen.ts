@@ -61,8 +61,8 @@ export class ScreenSerializer {
   }
 
   /**
-   * Returns the normal screen with its scroll-back. Leaves the cursor at its position in the text, whatever row that
-   * is, because a view may have more rows than the program knows about, and the next output must not overwrite lines.
+   * Returns the normal screen with its scroll-back. Positions the cursor within the text and not by its row on the
+   * screen. A view may have more rows than the program knows about, and the next output would then overwrite lines.
    */
   private normalLines(buffer: IBuffer): string {
     const lines = this.part(onlyNormal);

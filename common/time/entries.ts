@@ -40,7 +40,7 @@ export function timeEntryLabel({
   return `${startLabel} - ${localTimeString(to)}${days > 0 ? ` +${days}d` : ""}`;
 }
 
-/** Counts calendar days, because a day can have 23 hours. */
+/** Numbers the calendar days, because two of them aren't always a multiple of 24 hours apart. */
 function dayNumber(date: Date): number {
   return Math.round(Date.UTC(date.getFullYear(), date.getMonth(), date.getDate()) / DAY_MS);
 }
@@ -128,8 +128,8 @@ export function lastRunStart(entries: Entries): string | null {
 }
 
 /**
- * Returns when the work that is about to be logged started, for the fields of a form. Without entries, goes back
- * `fallbackMs` from now.
+ * Returns the start of the work that is about to be logged, for the fields of a form. Without entries, this is
+ * `fallbackMs` before now.
  */
 export function entriesStartDateTime(
   entries: Entries,

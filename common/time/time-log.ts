@@ -3,10 +3,15 @@ import type { TimeDestination } from "./trackers.js";
 
 const MAX_ENTRY_ID_CHARACTERS = 100;
 
-/** The cause's type when the card's time was logged before this request could do it. */
+/**
+ * An error with this `type` in its cause means that the card's time was already logged before this request could do it.
+ */
 export const TIME_LOGGED = "TIME_LOGGED";
 
-/** The same for a time sheet in Focus: its unlogged time has changed since the user saw it. */
+/**
+ * An error with this `type` in its cause means that the unlogged time of a Focus session has changed since the user saw
+ * it.
+ */
 export const TIME_CHANGED = "TIME_CHANGED";
 
 /**
@@ -18,7 +23,8 @@ export function timeLogEntryId(cardId: string, startedAt: string): string {
 }
 
 /**
- * When the time started that the session will log. A restarted card continues the unlogged time of its earlier session.
+ * Returns the start of the time that the session will log. A restarted card continues the unlogged time of its earlier
+ * session.
  */
 export function sessionTimeStart(session: Pick<SessionRecord, "startedAt" | "timeStartedAt">): string {
   return session.timeStartedAt ?? session.startedAt;

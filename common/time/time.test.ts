@@ -165,7 +165,7 @@ it.each([
   ["manual", "2026-03-04T06:30:00Z", "2026-03-04T07:30:00Z", ""],
   ["run", "2026-03-04T17:40:00Z", null, " · 23:10"],
   ["run", "2026-03-04T17:40:00Z", "2026-03-04T17:50:00Z", " · 23:10 - 23:20"],
-  // In UTC, both times are on the same day.
+  // These times are on the same day in UTC, but not in the local time zone.
   ["run", "2026-03-04T17:40:00Z", "2026-03-04T18:50:00Z", " · 23:10 - 00:20 +1d"],
 ])("labels a %s entry from %s to %s", (source, start, end, times) => {
   const day = new Date(start).toLocaleDateString(undefined, { month: "short", day: "numeric" });

@@ -15,7 +15,7 @@ export interface PlatformOptions {
   profileDir: string;
   /** Returns the ports where the application's pages may be served. Called when the browser starts. */
   getPorts(): Promise<readonly number[]>;
-  /** Where the application's window was closed last time. */
+  /** Stores where the application's window was closed last time. */
   positionFile: PositionFile;
   updater: Updater & { putInPlace(): void };
   endProcess(code: number): void;

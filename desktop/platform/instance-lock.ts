@@ -33,8 +33,8 @@ export async function takeInstanceLock(
 }
 
 /**
- * Returns a short path, because a socket's path may only have 104 bytes. It is never in the data directory, because
- * that may still move.
+ * Returns a short path, because a socket's path may only have 104 bytes. It is never in the data directory, because a
+ * migration may still move that directory.
  */
 async function socketPath(dataDir: string, folder?: string): Promise<string> {
   const { uid, username } = userInfo();
@@ -47,7 +47,7 @@ async function socketPath(dataDir: string, folder?: string): Promise<string> {
   await mkdir(own, { recursive: true, mode: 0o700 });
   const stats = await lstat(own);
   if (!stats.isDirectory() || stats.uid !== uid) throw new Error(`${own} belongs to another user.`);
-  // If the folder already existed with other permissions, other users could connect to the socket.
+  // Remove the rights of other users in case the folder already existed. Otherwise they could connect to the socket.
   if (stats.mode & 0o077) await chmod(own, 0o700);
   return join(own, `plenara-${name}.sock`);
 }

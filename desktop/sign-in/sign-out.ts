@@ -23,7 +23,7 @@ const JOINED = "The Plenara in your terminal stays signed in until you end it.";
 
 /**
  * Returns the question before a sign-out. It says what stays on the machine, because a user who gives the machine away
- * has to know. Most users soon sign in again, so nothing more is deleted.
+ * has to know. This data isn't deleted, because most users soon sign in again.
  */
 export function confirmSignOutDialog(serverMode: Shell["serverMode"]): MessageBox {
   return {

@@ -47,7 +47,8 @@ async function checkOnce(port: number, probes: ServerProbes): Promise<ServerChoi
     const health = await probes.probeOwner(owner.port);
     if (health === "closing") return health;
     if (!health) {
-      // If the owner has changed, its server was ending and has gone since the first check. So check again.
+      // If the owner has changed since the first check, its server was just ending. Return "closing", so that the
+      // caller checks again.
       if ((await probes.findOwner())?.pid !== owner.pid) return "closing";
       throw new ServerOwnershipError(owner);
     }

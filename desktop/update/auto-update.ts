@@ -9,8 +9,8 @@ interface UpdateCircumstances {
 }
 
 /**
- * Checks whether this process updates itself. It can't replace a joined server, because that belongs to another
- * process.
+ * Whether this process updates itself. It doesn't if it uses the server of another process, because it can't replace
+ * that server.
  */
 export function autoUpdateEnabled({
   isPackaged,

@@ -75,7 +75,7 @@ export function assertGenuine(release: Release, { publicKey }: UpdateFeed, machi
   if (!isSigned) throw new Error(`the signature of version ${release.version} is not valid`);
   if (release.platform !== machine.platform || release.arch !== machine.arch)
     throw new Error(`version ${release.version} is for ${release.platform} on ${release.arch}`);
-  // The version becomes part of a path, and the file part of an address. Neither may lead elsewhere.
+  // The version becomes part of a path, and the file's name becomes part of an address. Neither may lead elsewhere.
   if (!VERSION.test(release.version) || !/^[\w.-]+$/.test(release.file) || release.file.startsWith("."))
     throw new Error(`version ${release.version} has no usable name`);
 }

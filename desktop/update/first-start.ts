@@ -22,7 +22,7 @@ const SIGNALS = ["SIGINT", "SIGTERM", "SIGHUP"] as const;
 
 interface FirstStartOptions {
   log(line: string): void;
-  /** For tests. */
+  /** Only set by tests. Defaults to the folder of the running version. */
   root?: string;
   limitMs?: number;
 }
@@ -83,7 +83,7 @@ function listenTo({ stderr }: ChildProcess): () => Promise<string> {
   });
   const closed = new Promise((resolve) => stderr?.once("close", resolve));
   return async () => {
-    // Don't wait long, because processes that it has started may still hold its output open.
+    // Don't wait long, because processes that the program has started may still hold its output open.
     await Promise.race([closed, wait(OUTPUT_GRACE_MS, { unref: true })]);
     return text;
   };

@@ -20,7 +20,7 @@ const PREFIX = "plenara-";
  * start scripts run the previous version, which starts the new one and watches it.
  */
 const BEFORE_LINK = "before";
-/** Has one version number per line. */
+/** Lists the versions that failed to start, one per line. */
 const FAILED_FILE = "failed-versions";
 /**
  * A file in a version's folder. If it is missing, the version's start script assumes that the user has just unpacked
@@ -151,7 +151,7 @@ export function starterOf({ home }: Pick<Installation, "home">): string {
 
 /**
  * Removes versions that nothing needs any more. Agents' tool servers keep running in the version that started them, so
- * it stays until they end.
+ * that version stays until they end.
  */
 export async function removeOldVersions(installation: Installation, next: string): Promise<void> {
   const { home } = installation;
@@ -176,7 +176,7 @@ async function isInUse(folder: string): Promise<boolean> {
     const programs = await Promise.all(ids.map((id) => readlink(`/proc/${id}/exe`).catch(() => "")));
     return programs.some((program) => program.startsWith(folder + sep));
   }
-  // On Windows, a running program can't be removed anyway.
+  // Don't check this on Windows, where a running program can't be removed anyway.
   if (process.platform === "win32") return false;
   const { code, stdout } = await runProcess("lsof", ["-t", "--", join(folder, "node", "bin", "node")]);
   return code !== 0 && code !== 1 ? true : stdout.trim() !== "";

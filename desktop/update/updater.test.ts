@@ -111,7 +111,7 @@ describe("createUpdater", () => {
   it("ignores a build that has failed here, and one whose program doesn't run", async () => {
     const { home, updater, current } = await install("2.0.0");
     await (await updater.check())?.download();
-    // An application with another data directory has seen it fail.
+    // An application with another data directory has seen this version fail.
     writeFileSync(join(home, "failed-versions"), "1.9.0\n2.0.0\n");
     updater.putInPlace();
     expect(current()).toBe(join(home, "plenara-1.0.0"));

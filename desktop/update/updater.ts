@@ -197,7 +197,8 @@ async function download(url: URL, path: string): Promise<string> {
         yield value;
       }
     } finally {
-      // If the disk is full, the rest of the response would otherwise wait to be read.
+      // Cancel the response, because its connection would stay open if the file can't be written, for example on a full
+      // disk.
       void reader.cancel().catch(() => undefined);
     }
   }

@@ -10,7 +10,7 @@ export type NewCards = Inputs["agentCreateCards"]["cards"];
 export type TimeDraft = Pick<Inputs["agentRunEnd"], "description" | "tagIds">;
 export type BoardApi = ReturnType<typeof httpBoardApi>;
 
-/** What an agent's session can do with its project's board. The local server decides about each call. */
+/** What an agent's session can do with its project's board. The local server decides whether each call is allowed. */
 export function httpBoardApi({ url, slug, session }: { url: string; slug: string; session: string }) {
   const ask = <Name extends keyof Outputs>(name: Name, input: Inputs[Name]) =>
     explainErrors(query<Outputs[Name]>(url, `board.${name}`, input));

@@ -1,6 +1,6 @@
 import type { Tool } from "@modelcontextprotocol/sdk/types.js";
 
-/** The server enforces the same limits. */
+/** The limits that the agent is told about. The server enforces the same ones, so always change both. */
 export const LIMITS = {
   cardsPerCall: 20,
   cardsPerSession: 50,

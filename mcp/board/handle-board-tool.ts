@@ -8,7 +8,7 @@ interface Call {
   /** The card of the agent that calls the tool. Undefined if it has none. */
   ownCard: string | undefined;
   args: Record<string, unknown>;
-  /** Adds a separate text after a result that is a list. */
+  /** Adds a separate text after the result, so that the result itself stays valid JSON. */
   tellBeside: (text: string) => void;
 }
 
@@ -25,7 +25,7 @@ const TOOLS = new Map<string, (call: Call) => Promise<string>>([
   ["board_run_end", endRun],
 ]);
 
-/** Returns the text of the result. If there is none, throws an error whose message is meant for the agent. */
+/** Returns the text of the result. If the call fails, throws an error whose message is meant for the agent. */
 export async function handleBoardTool(
   api: BoardApi,
   ownCard: string | undefined,

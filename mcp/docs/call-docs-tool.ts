@@ -7,7 +7,7 @@ type Args = Record<string, unknown>;
 
 export interface DocsService {
   client: Pick<DocsCloudClient, "resolve" | "get">;
-  /** Asks a team cloud that offers its documentation through a tool server. */
+  /** Asks the team cloud's tool server instead, because some clouds only offer their documentation there. */
   askToolServer(question: DocsQuestion): Promise<CallToolResult>;
 }
 

@@ -7,7 +7,7 @@ interface Finding {
   detail: string;
 }
 
-/** How many hashtags a channel's readers are used to. Instagram's accept any number. */
+/** How many hashtags a channel's readers are used to. Instagram's readers accept any number. */
 const HASHTAGS: Partial<Record<SocialChannel, { most: number; custom: string }>> = {
   linkedin: { most: 5, custom: "hashtags. LinkedIn convention is three to five." },
   x: { most: 2, custom: "hashtags in 280 characters." },

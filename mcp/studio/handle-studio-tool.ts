@@ -20,7 +20,7 @@ export interface StudioSession {
 
 type Args = Record<string, unknown>;
 
-/** Returns the text of the result. If there is none, throws an error whose message is meant for the agent. */
+/** Returns the text of the result. If the call fails, throws an error whose message is meant for the agent. */
 export async function handleStudioTool(
   api: StudioServerApi,
   session: StudioSession,

@@ -41,8 +41,8 @@ export interface AgentsContext extends StoreContext {
 export interface FocusLinks {
   list(): Promise<FocusSessionLink[]>;
   /**
-   * Returns some lines of a session's time sheet in the form that `TimeLogger` needs. `lines` are those that the user
-   * saw.
+   * Returns the hours of a session's time sheet in the form that `TimeLogger` needs. `lines` are the unlogged entries
+   * that the user saw.
    */
   hours(sessionId: string, lines: UnloggedTime): HoursRecord;
 }
@@ -90,8 +90,8 @@ export interface OpenCardTime {
   /** The card's last time entry. `isUnsure`: we don't know whether the tracker has it. */
   logged: { destination: TimeDestination; at: string; isUnsure?: true } | null;
   /**
-   * When any of the card's time was last logged. The form sends this back in `EntryByHand`, to find out if the time was
-   * logged again in the meantime.
+   * When any of the card's time was last logged. The form sends this back in `EntryByHand`, so that the server notices
+   * if the time was logged again meanwhile.
    */
   loggedAt: string | null;
   /** A Teamwork task that was created for an entry that then failed. The next attempt uses it. */
@@ -101,8 +101,8 @@ export interface OpenCardTime {
   /** Whether the user still has to log or dismiss time in which an agent has worked on the card. */
   isWaiting: boolean;
   /**
-   * Whether a colleague has continued this shared card: its clock kept running after this machine had stopped working
-   * on it.
+   * Whether a colleague has probably continued this shared card, because its clock kept running after this machine had
+   * stopped working on it.
    */
   isTakenUpElsewhere: boolean;
 }
@@ -129,7 +129,7 @@ export type TimedCard = Pick<
 export interface TimeLogger {
   /** Logs the time of a card that has moved to Done, or reminds the user to log it. Returns at once. */
   cardDone(slug: string, board: ProjectBoard, cardId: string): void;
-  /** Like `cardDone`, for a card that the regular maintenance finds in Done. */
+  /** Like `cardDone`, for a card that the server's regular maintenance finds in Done. */
   cardFoundDone(slug: string, board: ProjectBoard, cardId: string): void;
   /** Continues with the cards whose time the previous server was still logging or reporting when it ended. */
   goOn(slug: string, board: ProjectBoard): Promise<void>;
@@ -150,18 +150,18 @@ export interface TimeLogger {
   /** Copies the record of a card's hours when the card is replaced by a new one on another board. */
   cardMoved(from: CardOfProject, to: CardOfProject): Promise<void>;
   /**
-   * Records how much of the card's time is already on the time sheet of Focus. `measure` returns that in milliseconds,
-   * and runs before anything else can log the card.
+   * Records how much of the card's time is already on a Focus session's time sheet, so that it isn't logged twice.
+   * `measure` returns that in milliseconds, and runs before anything else can log the card.
    */
   takenOver(slug: string, cardId: string, measure: () => Promise<number>): Promise<void>;
   /**
-   * Checks whether the computer's clock has jumped. Call this on each run of the maintenance, and before an agent's own
-   * run ends.
+   * Checks whether the computer's clock has jumped. If so, corrects the times that agents record for their own work.
+   * Call this every few seconds, and before such a time ends.
    */
   followClock(): Promise<void>;
   /**
    * Corrects a card's time if nobody worked for a while, for example because of a long pause or because the computer
-   * slept. Call this for each card that the maintenance reads.
+   * slept. Call this for each card that the server's regular maintenance reads.
    */
   cardSeen(slug: string, card: TimedCard): Promise<void>;
   /**

@@ -83,7 +83,10 @@ export interface GoogleServices {
     search: { query: string; maxResults: number; pageToken?: string; labelIds?: readonly string[] },
     options?: GmailOptions,
   ): Promise<{ ids: string[]; nextPageToken?: string }>;
-  /** Leaves out mails that were deleted. Throws if Google doesn't return one of the other mails. */
+  /**
+   * Returns mails with their headers, but without their content. Leaves out deleted mails. Throws if Google doesn't
+   * return one of the others.
+   */
   getMessagesMetadata(
     ids: readonly string[],
     options?: GmailOptions,

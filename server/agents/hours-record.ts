@@ -16,7 +16,10 @@ export interface MadeTask {
 export interface HoursRecord {
   /** The project's slug and the card's id, or "focus" and the session's id. */
   owner: readonly [string, string];
-  /** Returns the entry that is being sent or got no response, and the Teamwork task of an earlier entry that failed. */
+  /**
+   * `lost` is the entry that is being sent or got no response. `task` is the Teamwork task of an earlier entry that
+   * failed.
+   */
   read(): Promise<{ lost?: ListedEntry | undefined; task?: MadeTask | undefined }>;
   /**
    * Checks the hours right before they are sent. Throws if hours that the user saw have been logged or changed since.
@@ -25,8 +28,8 @@ export interface HoursRecord {
   claim(found: TimeDestination | null): Promise<void>;
   keepTask(task: MadeTask): Promise<void>;
   /**
-   * Records an entry that is being sent, or that got no response. `isUnsure`: the tracker couldn't be asked whether it
-   * has the entry.
+   * Records the lost entry, which is being sent or got no response. `isUnsure` means that the tracker couldn't be asked
+   * whether it has the entry.
    */
   noteLost(entry: ListedEntry, isUnsure?: boolean): Promise<void>;
   /** Marks the hours of the lost entry as logged, because the tracker has it. */

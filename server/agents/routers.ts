@@ -110,7 +110,8 @@ export const sessionRouter = router({
   retryPush: procedure
     .input(z.object({ slug, branch: z.string() }))
     .mutation(({ ctx, input }) => retryPush(ctx, input)),
-  // The shell's id contains the project as the caller named it.
+  // Don't use `slug` here, because it turns a project's id into its slug, and the shell's id must contain the project
+  // as the caller sent it.
   spawnShell: procedure
     .input(z.object({ slug: z.string() }))
     .mutation(({ ctx, input }) => openShell(ctx, input)),

@@ -5,7 +5,7 @@ import { openSandbox } from "../../test/bench/index.js";
 import { createServerContext } from "../boot/create-server-context.js";
 import { appRouter } from "./app-router.js";
 
-/** These send the text on as it is. */
+/** The procedures that use a project's id unchanged, instead of turning it into the project's slug. */
 const UNCHANGED = ["session.spawnShell", "sites.upsert", "notify.composeForVersion", "usage.cardTime"];
 const PROJECT_FIELDS = ["slug", "projectSlug", "sourceSlug", "destSlug"];
 

@@ -50,7 +50,7 @@ import {
 import { createCaller, router } from "./procedures.js";
 import { projectRouter } from "./project/router.js";
 
-/** Every remote procedure is `<key>.<name>`. Each area exports its own group. */
+/** The key of a router is the first part of its procedures' names, such as `board.getCard`. */
 export const appRouter = router({
   project: projectRouter,
   board: boardRouter,

@@ -32,7 +32,7 @@ it("doesn't mistake a failure of git for an empty answer, whichever command fail
     ["its file", () => app.insights.fileDiff({ dir: workspace, file: "b.txt" })],
     ["spare branches", () => app.project.scanStaleGit()],
   ];
-  // Two of the answers say themselves what couldn't be read, so they aren't mistaken for empty ones.
+  // Ignore answers that say themselves what couldn't be read, because users don't mistake them for empty ones.
   const textOf = (answer: unknown) => {
     const { filesFailure, unread } = Object(answer);
     return filesFailure || unread?.length > 0 ? undefined : JSON.stringify(answer);

@@ -76,7 +76,10 @@ interface Press {
 const keptWith = (route: Route, field: string) => (words: string) =>
   kept.get(route)?.filter((row) => row[field] === words).length;
 
-/** Everything that would exist twice if the cloud treated a second press as a new request. */
+/**
+ * Everything that would exist twice if the user pressed its button again after a lost answer, and the cloud treated
+ * that as a new request.
+ */
 const PRESSES: Record<string, Press> = {
   "a comment": {
     route: "POST /api/projects/*/cards/*/comments",

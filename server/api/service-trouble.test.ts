@@ -52,7 +52,7 @@ beforeAll(async () => {
 
 const projectId = 900;
 
-/** What the page shows as a list, or as the text of a single item. */
+/** Requests that must fail if the service does. An empty answer would make the user think that there is nothing. */
 const READS: Record<string, () => Promise<unknown>> = {
   "Teamwork's projects": () => app.teamwork.listProjects(),
   "its tasklists": () => app.teamwork.listTasklists({ projectId }),

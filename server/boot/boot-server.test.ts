@@ -8,7 +8,7 @@ import { findLiveOwner } from "./ownership.js";
 
 it("doesn't start with an invalid port", async () => {
   const sandbox = openSandbox({ apply: true });
-  // Users can edit the settings file, so it may contain this.
+  // Users can edit the settings file, so it may contain a port like this.
   const config = Object.assign(defaultConfig(), { port: "banana" });
   const sentence = `The port can't be "banana". Choose a number from 1 to 65535`;
   await expect(bootServer({ config })).rejects.toThrow(sentence);

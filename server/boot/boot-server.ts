@@ -44,7 +44,7 @@ export interface BootedServer {
   shutdown(): Promise<void>;
 }
 
-/** Starts the server. Throws if another server is using the data directory. */
+/** Starts the server. Throws if another server is using the data directory, or if the port is invalid or in use. */
 export async function bootServer(options: BootOptions = {}): Promise<BootedServer> {
   logToStandardOutput();
   const config = options.config ?? (await prepareRuntime());

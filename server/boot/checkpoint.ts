@@ -7,8 +7,8 @@ import type { ProjectWithSlug } from "../store/projects/project-registry.js";
 import type { SessionManager } from "../store/sessions/session-manager.js";
 
 /*
- * Agents keep running in tmux without the server. A server that stops only loses the connection to them, and the
- * knowledge of what they were doing. So this file records that.
+ * Agents keep running in tmux after the server has stopped, but the next server wouldn't know what they were doing. So
+ * this file records it.
  */
 
 /**

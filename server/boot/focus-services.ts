@@ -17,8 +17,8 @@ import { getFocusSessionDir } from "../store/paths.js";
 type FocusServices = Pick<ServerContext, "getFocusStore" | "getFocusManager" | "getFocusWorkspace">;
 
 /**
- * Connects the Focus workspace with everything that it needs from other rooms. Loads a module only when it is first
- * used.
+ * Creates the services of the Focus workspace, and gives them what they need from the rest of the server. Loads a
+ * module only when it is first used.
  */
 export function createFocusServices(context: () => ServerContext): FocusServices {
   return {
@@ -54,8 +54,8 @@ async function workspaceNeeds(ctx: ServerContext): Promise<FocusWorkspaceNeeds> 
 }
 
 /**
- * Saves what an agent copied, so that the user still has it after something else was copied. Only saves a text of the
- * expected length, because any other text may be the user's password.
+ * Saves what an agent copied, so that the user still has it after something else was copied. Doesn't save a text of
+ * another length than expected, because the user may have copied a password since.
  */
 async function keepCopy(
   ctx: ServerContext,
@@ -103,7 +103,7 @@ async function boardMcpServer(
 ): Promise<FocusMcpServer | null> {
   if (config.boardMcp === false || port === 0 || !hasCliCommand("board-mcp")) return null;
   const projects = await registry.listWithSlugs();
-  // Finds the project that a link refers to. Links contain the project's slug, those of older sessions its id.
+  // Finds the project that a link refers to. Links contain the project's slug, but in older sessions its id.
   const names = ({ projectSlug }: FocusCardLink) =>
     projects.find((project) => project.slug === projectSlug || project.id === projectSlug);
   const linked = cardLink ? names(cardLink) : undefined;

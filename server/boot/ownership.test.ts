@@ -110,7 +110,7 @@ describe("a server on another computer", () => {
     await sleep(100);
     expect(statSync(ownerFile()).mtimeMs).toBe(mtimeMs);
     vi.stubEnv("TMPDIR", sandbox.home);
-    // Nothing listens on the port, so the server can't be found that way.
+    // Nothing listens on the port, so the server can only be found through its file.
     await expect(findLiveOwner()).rejects.toMatchObject({
       pid: null,
       message: `Plenara already runs on ${hostname()} with the same data. End its agents there and stop it first.`,

@@ -20,8 +20,8 @@ export interface OwnerRecord {
   version: string;
   startedAt: string;
   /**
-   * The name of the computer or container, only for messages: names can be the same, and can change. Missing in records
-   * of earlier versions.
+   * The name of the computer or container, for messages. Don't recognise a computer by it, because names can be the
+   * same, and can change. Missing in records of earlier versions.
    */
   host?: string;
 }

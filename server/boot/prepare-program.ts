@@ -24,7 +24,7 @@ export async function prepareProgram(
       log: report,
     });
   } catch (error) {
-    // A locked keychain only disables the cloud features, not the command.
+    // Continue, because a locked keychain only disables the cloud features.
     report(mintedTokensReadFailure(error));
   }
   stripConfigTokens(config);

@@ -104,7 +104,7 @@ it("starts cards whose agents the last server hadn't started yet, or moves them 
   ctx.isClosing = true;
   for (const cardId of [started, refused]) {
     await expect(startSession(ctx, { slug: "shop", cardId })).rejects.toThrow("The server ends.");
-    // If the server is killed, the card stays where the start had moved it.
+    // Put the card where a killed server would have left it.
     await moveWithSession(board, cardId, "in-progress");
   }
   ctx.isClosing = false;

@@ -197,8 +197,8 @@ async function leaveToUser({ sessions, record }: FoundSession, refusal: Error): 
 }
 
 /**
- * Subtracts the time between two servers from the card's hours, because nobody worked then, but the card's clock kept
- * running.
+ * Subtracts the time in which no server was running from the card's hours. Nobody worked then, but the card's clock
+ * kept running.
  */
 async function subtractDowntime(
   ctx: ServerContext,
@@ -210,7 +210,7 @@ async function subtractDowntime(
   if (Number.isNaN(since) || ctx.terminalManager.isAlive(taskId)) return;
   try {
     await ctx.timeAutoLog.stoodStill(slug, taskId, since);
-    // If the agent isn't resumed now, the next server only subtracts the time from now on.
+    // Record that this time is subtracted. If the agent isn't resumed now, the next server must not subtract it again.
     await sessions.markInterrupted(taskId);
   } catch (error) {
     logWarning("restart-recovery", `the hours of ${slug}/${taskId} may be too many: ${errorMessage(error)}`);
@@ -230,6 +230,6 @@ async function isStillWanted(
   const record = await sessions.get(taskId);
   if (!record || !isInterrupted(record) || ctx.terminalManager.isAlive(taskId)) return false;
   const card = await (await ctx.getBoardManager(slug)).getCard(taskId);
-  // If the card is done, the maintenance closes its session.
+  // Don't resume the agent of a card that is done. The regular checks of sessions will complete its session.
   return card?.columnId !== DONE_COLUMN;
 }

@@ -15,11 +15,14 @@ import { createDesignServices, createGeoServices } from "../sites/services.js";
 import type { StoreContext } from "../store/context.js";
 import { isWordpressDeploysRepo } from "../store/cowork/cowork-cards.js";
 
-/** What the feature rooms provide for the sessions of agents, whose room can't import them. */
+/**
+ * What features such as Cowork, the Lab and deploys provide for agents' sessions. The code in `server/agents` can't
+ * import them.
+ */
 type AgentServices = Omit<AgentsContext, keyof StoreContext | "terminalManager" | "port" | "getFocusStore">;
 
 /**
- * The members of the context that are implemented in the feature rooms. Reads and starts nothing, and loads slow
+ * Creates the members of the context that the server's features implement. Reads and starts nothing, and loads slow
  * modules only when they are used.
  */
 export function createServices(config: AppConfig, context: () => SitesContext) {

@@ -11,7 +11,7 @@ import { checkpointRunningSessions } from "./checkpoint.js";
 
 /** How long recording the state for the next start may take. */
 export const CHECKPOINT_CAP_MS = 3_000;
-/** How long other services have to process the last moves of cards. */
+/** How long to wait until the tickets and hours of the last moved cards are updated. */
 const FOLLOW_UP_LIMIT_MS = 2_500;
 /** How long programs get to end after they have lost their terminal. */
 export const KILL_GRACE_MS = 4_000;
@@ -37,7 +37,8 @@ export async function shutDown(
   { ctx, http, close }: Running,
   { checkpointCapMs = CHECKPOINT_CAP_MS, killGraceMs = KILL_GRACE_MS }: ShutDownTimings = {},
 ): Promise<void> {
-  // Do this first, otherwise the maintenance would consider agents without a terminal dead.
+  // Do this first. Otherwise the regular checks of sessions would think that the agents are dead as soon as their
+  // terminals are detached.
   http.beginClosing();
   ctx.isClosing = true;
   stopBoundRuns();
@@ -52,7 +53,7 @@ export async function shutDown(
     attempt("focus stop", async () => (await ctx.getFocusWorkspace()).close()),
   ]);
   await Promise.race([notes, wait(checkpointCapMs, { unref: true })]);
-  // Agents that were about to start at the first call are running by now, so stop them, too.
+  // Call this again, because agents that were about to start at the first call are running by now.
   stopBoundRuns();
   await Promise.all([
     Promise.race([finishPendingWork(), wait(checkpointCapMs, { unref: true })]),

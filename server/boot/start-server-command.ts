@@ -13,7 +13,8 @@ import { leaveNpmEnvironment } from "./user-environment.js";
 export async function startServerCommand(config: AppConfig, { open }: { open: boolean }): Promise<void> {
   leaveNpmEnvironment();
   const booting = bootServer({ config });
-  // Install these before the start is complete, so that an interrupted start leaves nothing behind either.
+  // Install the signal handlers before the start is complete, so that a start that is interrupted leaves nothing behind
+  // either.
   installSignalHandlers(async () => (await booting).shutdown());
   let server: BootedServer;
   try {

@@ -21,7 +21,7 @@ export function startUpJobs(ctx: ServerContext): ListeningJob[] {
   ];
 }
 
-/** Runs at once, because agents may start at any moment. */
+/** Installs the `plenara` command for agents. This job runs at once, because agents may start at any moment. */
 const ownCommand: ListeningJob = {
   tag: "command",
   failure: "agents can't call plenara by its name",

@@ -161,7 +161,7 @@ it.each([
     });
     await b.tick();
     expect(rowOf(cardId)).toMatchObject({ column_id: "review", primary_assignee_name: owner });
-    // After a failed start, there is only a folder and no session.
+    // Delete the session, because a failed start leaves only a folder.
     await (await b.ctx.getSessionManager(slug)).remove(cardId);
     expect(await whose()).toMatchObject({ kind: "taken over", owner });
   },

@@ -30,8 +30,8 @@ function registryOf({ config }: Config): CapabilityClient {
 }
 
 /**
- * Returns the registry in which something is switched on or off. Features are switched in the organization that the
- * user has switched to.
+ * Returns the registry in which a chip or a feature is switched on or off. For a feature, this is the registry of the
+ * organization that the user has switched to.
  */
 function switchableRegistry({ config }: Config, family: "feature" | undefined): CapabilityClient {
   if (!family) return registryOf({ config });
@@ -105,7 +105,7 @@ export const capabilitiesRouter = router({
         groups: [...groupCatalog(chips ?? []), ...own],
         available: Boolean(chips),
         hasCloud: client !== null,
-        /** The registry's error. Only the app's own chips are listed then. */
+        /** Why the registry couldn't be read. The list then has only the app's own chips. */
         failure,
       };
     }),

@@ -34,15 +34,14 @@ export interface NewDesignServices {
    * finished.
    */
   withOutputSlug<T>(name: string, task: (outputSlug: string) => Promise<T>): Promise<T>;
-  /** Returns what the team's recent designs were made of. Empty if that is unknown. */
+  /** Returns what the team's recent designs were made of, such as their fonts. Empty if that is unknown. */
   recentSelections(): Promise<string[]>;
   /** Returns the prompt for the agent of a new design. */
   sessionPrompt(brief: DesignBrief, outputSlug: string): Promise<string>;
 }
 
 /**
- * A client's site. For a WordPress site, `connection` says what keeps the agents on this machine from using it, if
- * anything.
+ * A client's site. For a WordPress site, `connection` says whether agents on this machine can use it, and if not, why.
  */
 export type ListedSite = DeployedSite & { connection?: WordpressConnection };
 
@@ -104,7 +103,10 @@ export interface SiteUpdateCard {
 
 /** Functions that check how well AI answer engines can read a static site. */
 export interface GeoServices {
-  /** Returns the folder that contains the first page of a card's design. The agent may have put it into a subfolder. */
+  /**
+   * Returns the folder with the first page of a card's design, because the agent may have put it into a subfolder. If
+   * there is no such page, returns `designFolder`.
+   */
   siteFolder(designFolder: string, outputSlug?: string | null): Promise<string>;
   /** Returns the path of the design skill's checker. Null if the skill isn't installed. */
   findDetector(): Promise<string | null>;
@@ -123,7 +125,7 @@ export interface MailDrafts {
       /** The Gmail draft in which this mail was last saved. It is replaced, unless the user has changed it in Gmail. */
       earlier?: { draftId: string; messageId?: string | undefined } | undefined;
       /**
-       * The Gmail drafts of earlier versions of this mail, from before an agent wrote it again. One with the same
+       * The Gmail drafts of earlier versions of this mail, from before an agent wrote it again. The draft with the same
        * recipients is replaced like `earlier`.
        */
       former?: readonly { draftId: string; messageId?: string | undefined }[] | undefined;
@@ -141,7 +143,7 @@ export interface MailDrafts {
   loadCustomerKnowledge(projects: readonly string[], query: string): Promise<string>;
 }
 
-/** Creates the pictures and films of a plan, and publishes them for its client. */
+/** Functions for creating the pictures and films of a marketing plan, and for publishing the plan for its client. */
 export interface PlanMediaServices {
   /** Returns access to the design studio, or an error for the user. */
   resolveStudio(): StudioJobs | { error: string };

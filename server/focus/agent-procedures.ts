@@ -44,8 +44,8 @@ export interface InjectionTarget {
 }
 
 /**
- * Sends a saved prompt to the session's agent or to one of its side chats. Only a side chat or a local model returns an
- * answer.
+ * Sends a saved prompt to the session's agent or to one of its side chats. Returns the answer of a side chat or a local
+ * model. The text is empty for an agent in a terminal, because that answers there.
  */
 export async function inject(
   ctx: FocusContext,
@@ -62,7 +62,8 @@ export async function inject(
     // A local model only gets the text, because it can't open the images.
     if (target.kind === "main" && session.runtime === "local") return manager.localChat(sessionId, body);
     const text = manager.composeInjectionText(sessionId, body, images);
-    // Mark the prompt first, because the agent needs its images even if the user deletes the prompt right afterwards.
+    // First record that the agent gets this prompt. Otherwise its images would be deleted if the user deletes the
+    // prompt right afterwards.
     if (images.length > 0) await store.markInjectionGiven(sessionId, injectionId);
     if (target.kind === "main") {
       await manager.injectText(sessionId, text);
@@ -92,7 +93,10 @@ export async function removeChild(
   return session;
 }
 
-/** Returns the live events of a session's folder, for the windows that show it. Ends when the caller disconnects. */
+/**
+ * Returns the live events of a session's folder, for a window that shows it. Ends when the window disconnects, or right
+ * away if the session has no folder.
+ */
 export async function liveEvents(
   ctx: FocusContext,
   { sessionId }: { sessionId: string },

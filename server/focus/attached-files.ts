@@ -34,7 +34,7 @@ export async function listAttachedFiles(
     .filter((entry) => entry.isFile())
     .map(async ({ name }): Promise<AttachedFile | null> => {
       const absolutePath = join(folder, name);
-      // Another window may have deleted the file in the meantime.
+      // Leave the file out if another window has deleted it in the meantime.
       const found = await stat(absolutePath).catch(() => null);
       return found && { name, size: found.size, mtimeMs: found.mtimeMs, absolutePath };
     });

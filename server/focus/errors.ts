@@ -23,7 +23,7 @@ export class WorkspacePathError extends Error {
   }
 }
 
-/** Thrown if the file has changed since its editor read it. */
+/** Thrown if the file has changed since the page read it. */
 export class FileConflictError extends Error {
   override name = "FileConflictError";
 

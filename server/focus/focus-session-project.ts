@@ -6,7 +6,7 @@ import { mainCheckoutOf } from "../agents/git/main-checkout.js";
 type Project = Pick<ProjectMeta, "id" | "name" | "repoPath"> & { slug?: string };
 
 export interface FocusProject {
-  /** The project's id, by which the page knows it. Empty if the folder belongs to no project. */
+  /** The project's id, not its slug. Empty if the folder belongs to no project. */
   projectSlug: string;
   projectName: string;
 }

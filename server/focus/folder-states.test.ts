@@ -22,7 +22,7 @@ interface State {
   turn: string;
   /** Some of the expected results, by the name of the question or step. */
   answers: Record<string, unknown>;
-  /** Set for a folder that the user hasn't allowed, so git must not run in it. */
+  /** Whether the user hasn't allowed the folder yet, so that git must not run in it. */
   isStrange?: true;
 }
 

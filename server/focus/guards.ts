@@ -24,7 +24,7 @@ export async function focusSession(ctx: FocusContext, sessionId: string): Promis
   return session;
 }
 
-/** Returns the session's working folder, as stored in its record. */
+/** Returns the session's working folder. Throws if it has none. */
 export async function focusWorkdir(ctx: FocusContext, sessionId: string): Promise<string> {
   return (await focusSession(ctx, sessionId)).workingProjectDir;
 }
@@ -84,7 +84,10 @@ export async function edited(
   return asRefusal(() => change(store));
 }
 
-/** Changes entries of the time sheet. If one is just being sent to a time tracker, waits for the result first. */
+/**
+ * Changes entries of the time sheet. If one may be on its way to a time tracker, first finds out whether the tracker
+ * has it, because logged entries can't be changed.
+ */
 export function changeSessionHours(
   ctx: FocusContext,
   sessionId: string,

@@ -104,7 +104,8 @@ export const focusRouter = router({
       return managed(ctx, (manager) => manager.spawn(input.sessionId, input.mode, input.conversation));
     }),
   setUpTexts: onSession
-    // The client caches the result by its input, so a changed session needs another `asOf`.
+    // The server doesn't use `asOf`. The client caches the result by its input, so it passes another `asOf` after the
+    // session has changed.
     .input(z.object({ asOf: z.string() }))
     .query(async ({ ctx, input }) => (await ctx.getFocusManager()).setUpTexts(input.sessionId)),
   conversations: managerQuery((manager, id) => manager.conversations(id)),

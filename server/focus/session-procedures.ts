@@ -47,7 +47,7 @@ export interface FocusSessionSummary
   unloggedMs: number;
 }
 
-/** Returns the most recently changed session first. */
+/** Lists all sessions, the most recently changed one first. */
 export async function listSessionSummaries(ctx: FocusContext): Promise<FocusSessionSummary[]> {
   const [store, manager] = await Promise.all([ctx.getFocusStore(), ctx.getFocusManager()]);
   const now = Date.now();
@@ -93,10 +93,7 @@ export interface FocusCardState {
   pr: PullRequestInfo | null;
 }
 
-/**
- * How long to wait for GitHub, which may take half a minute to respond. The user must see quickly that an agent is
- * waiting for them.
- */
+/** Don't wait longer than this for GitHub, because the user must see quickly that an agent is waiting for them. */
 const PULL_REQUEST_MS = 3_000;
 
 /**

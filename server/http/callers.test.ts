@@ -78,7 +78,7 @@ describe("who may call", () => {
     const open = (name: "tcp" | "tcp6") =>
       findTogether(async function* () {
         yield "  sl  local_address rem_address   st\n";
-        // The system may split its text anywhere.
+        // Return the list in pieces, because the system may split it anywhere, too.
         yield* listsOf(linesFor(client.localPort ?? 0, port))[name]?.match(/.{1,50}|\n/g) ?? [];
       });
     const { port } = await openAsking(identifyCallers(OWN, { tcp: open("tcp"), tcp6: open("tcp6") }));

@@ -5,7 +5,7 @@ import { errorMessage } from "../lib/log.js";
 import type { PreviewServer } from "./preview-server.js";
 import type { ProcedureHandlers } from "./procedures.js";
 
-/** What all routes share. There is one for the whole server. */
+/** What all routes need to answer requests. There is one such object for the whole server. */
 export interface HttpSite {
   ctx: ServerContext;
   version: string | null;
@@ -13,7 +13,7 @@ export interface HttpSite {
   webUiDir: string | null;
   callers: Callers;
   isClosing(): boolean;
-  /** Loads the procedures on first use. */
+  /** Returns the handlers for the remote procedures. Loads them on first use. */
   getProcedures(): Promise<ProcedureHandlers>;
   /** The separate server for pages that agents wrote. Opened on first use. */
   getPreviewServer(): Promise<PreviewServer>;
@@ -49,8 +49,8 @@ export function sendText(response: ServerResponse, status: number, text: string)
 }
 
 /**
- * Refuses a request from another account. Calls of procedures get JSON, because their callers look for the message
- * there.
+ * Refuses a request from another account of this machine. Calls of procedures get JSON, because their callers read the
+ * message from it.
  */
 export function refuseStranger(request: IncomingMessage, response: ServerResponse): void {
   if (request.url?.startsWith("/trpc")) sendJson(response, 403, { error: { message: STRANGER_SENTENCE } });
@@ -61,7 +61,7 @@ export function sendNotFound(response: ServerResponse): void {
   sendText(response, 404, "Not found");
 }
 
-/** Returns an error's message for a JSON response. */
+/** Returns an error's message, or `otherwise` if it has none. */
 export function sentenceOf(error: unknown, otherwise = "Unknown error"): string {
   return (error instanceof Error && errorMessage(error)) || otherwise;
 }

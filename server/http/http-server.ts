@@ -15,7 +15,7 @@ import { type ListeningJob, startJobs } from "./start-jobs.js";
 
 export interface HttpServerOptions {
   ctx: ServerContext;
-  /** 0 means any free port. `ctx.port` then has the one that was taken. */
+  /** 0 means any free port. `ctx.port` is then set to the port that the server got. */
   port: number;
   /** The folder of the built page. Without it, the server has no page. */
   webUiDir?: string | null;
@@ -83,7 +83,7 @@ export function startHttpServer({
 
   const sockets = openSockets(site);
 
-  // Uploads and responses may take as long as they need.
+  // Don't limit how long a request may take to arrive, because uploads can be large.
   const server = createServer({ requestTimeout: 0, keepAliveTimeout: IDLE_CONNECTION_MS });
   callers.watch(server);
   server.on("request", (request: IncomingMessage, response: ServerResponse) => {

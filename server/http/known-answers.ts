@@ -15,7 +15,10 @@ interface RequestCall extends Omit<Parameters<AnyTRPCProcedure>[0], "ctx"> {
   ctx: RequestContext;
 }
 
-/** How long an answer is kept. Must be longer than the longest interval between two polls. */
+/**
+ * How long a sent answer is kept, so that the next one only needs the changes. Must be longer than the longest interval
+ * between two polls.
+ */
 const KEPT_MS = 5 * 60_000;
 /** How many answers are kept. Enough for about five open windows, which each poll about a dozen answers. */
 const MAX_KEPT = 60;
@@ -39,16 +42,16 @@ export function answerWithChanges(router: AnyRouter): AnyRouter {
 }
 
 /**
- * Sends refusals to the page with status 200. The page shows them itself, and otherwise the browser would log an error
- * at every poll.
+ * Returns status 200 for the page's polls, even if the procedure fails. The page shows the error itself, and with any
+ * other status, the browser would log an error at every poll.
  */
 export function statusFor({ headers }: IncomingMessage): { status?: number } {
   return KNOWN_ANSWER in headers ? { status: 200 } : {};
 }
 
 /**
- * Keeps the last answer to each poll. This costs little memory, because most answers are lists of objects that the
- * stores keep anyway.
+ * Keeps the last answer to each poll, to find out what has changed since. This costs little memory, because most
+ * answers are lists of objects that the stores keep anyway.
  */
 class SentAnswers {
   private readonly answers = new Map<string, { answer: unknown; timer: NodeJS.Timeout }>();

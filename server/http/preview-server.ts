@@ -15,9 +15,9 @@ export interface PreviewServer {
 }
 
 /**
- * Serves the pages that agents write on a port of their own, so that they share no origin with the rest of Plenara. The
- * designs of all clients are on this one origin and card ids are short, so each path starts with a secret part.
- * Otherwise a page could guess the path of another design.
+ * Serves the pages that agents have written. Uses a separate port, so that these pages share no origin with the rest of
+ * Plenara. The designs of all clients are on this one origin and card ids are short, so each path starts with a secret
+ * part. Otherwise a page could guess the path of another design.
  */
 export async function openPreviewServer(callers: Callers): Promise<PreviewServer> {
   const secret = randomBytes(32);

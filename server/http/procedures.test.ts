@@ -21,7 +21,7 @@ const testRouter = router({
     length: procedure.input(z.string()).query(({ input }) => input.length),
     wait: procedure.input(z.number()).query(async ({ input, signal }) => {
       waiting.add(input);
-      // The signal also fires after the answer, when the page closes its socket.
+      // Only count the signal before the answer, because it also fires later, when the page closes its socket.
       signal?.addEventListener("abort", () => waiting.has(input) && aborted.push(String(input)));
       await sleep(input);
       waiting.delete(input);

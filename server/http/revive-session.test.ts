@@ -49,7 +49,7 @@ it("leaves a card in Done that is completed while the user types", async () => {
     await (await ctx.getBoardManager("site")).moveCard(id, "done");
     await (await ctx.getSessionManager("site")).setState(id, "completed");
   });
-  // Called without the card's lock, as when the user types.
+  // Call this without the card's lock, as the server does when the user types.
   reviveOnTerminalInput(ctx)(id);
   await completing;
   await withCardLock(id, async () => undefined);

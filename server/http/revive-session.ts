@@ -13,8 +13,9 @@ type ReviveContext = Pick<
 >;
 
 /**
- * Returns a function to call when the user types into a terminal. If the card's agent was paused or waiting for review,
- * sets its session to running and moves its card to In Progress.
+ * Returns a function to call when the user types into a terminal. If the card is in Review or In Progress and its agent
+ * was paused or waiting for review, sets the session to running and moves the card to In Progress. A card that a
+ * colleague has taken over isn't moved.
  */
 export function reviveOnTerminalInput(ctx: ReviveContext): (taskId: string) => void {
   const slugs = new Map<string, string>();

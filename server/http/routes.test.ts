@@ -106,7 +106,7 @@ describe("uploads", () => {
     await rename(repo, `${repo}-away`);
     for (const target of ["slug=site", "taskId=d1ec7"]) {
       expect(await upload(target)).toEqual(refused("does not exist"));
-      // If a disk isn't connected, its folder is often empty.
+      // The folder of a disconnected disk often still exists, but is empty.
       await mkdir(repo);
       expect(await upload(target)).toEqual(refused("is empty"));
       await rmdir(repo);
@@ -258,7 +258,8 @@ describe("previews of designs", () => {
     expect([other.status, (await fetch(new URL("/dna-preview/def456/", shown.url))).status]).toEqual([
       404, 404,
     ]);
-    // Otherwise a design could open another one in a tab and read its address and content.
+    // The main server must not redirect to the other design either. Otherwise a design could open another one in a tab
+    // and read its address and content.
     const headers = {
       "sec-fetch-site": "same-site",
       "sec-fetch-mode": "navigate",

@@ -14,7 +14,7 @@ interface Route {
   load(): Promise<Answer>;
 }
 
-/** The first route that matches answers. Requests without a match get the page. */
+/** The first route that matches a request answers it. Requests without a match get the page. */
 const ROUTES: readonly Route[] = [
   { method: "GET", path: "/api/health", exact: true, load: async () => answerHealth },
   {

@@ -40,7 +40,7 @@ export async function findFileIn(
   }
 }
 
-/** Streams a file. An error on the way closes the connection, because the response has already begun. */
+/** Streams a file. If reading it fails halfway, closes the connection, because the response has already begun. */
 export async function sendFile(
   response: ServerResponse,
   path: string,

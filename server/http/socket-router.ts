@@ -14,7 +14,8 @@ interface SocketCall extends Omit<Parameters<AnyTRPCProcedure>[0], "ctx"> {
 
 /**
  * Wraps the procedures for calls over a socket, so that their signal also fires when the caller disconnects. The
- * library only fires it when a client stops listening to events, so a search would continue for nobody.
+ * library only fires it when a client stops listening to events. A search, for example, would continue although nobody
+ * waits for it.
  */
 export function socketRouter(router: AnyRouter): AnyRouter {
   const procedures: Record<string, AnyTRPCProcedure> = router._def.procedures;

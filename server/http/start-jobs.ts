@@ -21,7 +21,7 @@ export interface ListeningJob {
 /** Starts all jobs independently of each other. Returns a function that stops them for good. */
 export function startJobs(jobs: readonly ListeningJob[]): () => void {
   const controller = new AbortController();
-  // Each job adds a listener, and Node warns of a leak if there are more than ten.
+  // Allow any number of listeners. Each job adds one, and Node warns of a leak if there are more than ten.
   setMaxListeners(0, controller.signal);
   for (const job of jobs) startJob(job, controller.signal);
   return () => controller.abort();

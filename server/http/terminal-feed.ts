@@ -1,8 +1,11 @@
-/** Output waits at most this long. That is about one frame on the screen, so the user doesn't notice. */
+/**
+ * Output waits at most this long to be joined with more. The user doesn't notice, because most screens need longer to
+ * show a new frame.
+ */
 const JOIN_MS = 8;
 /**
- * Up to this size, output is sent at once. The echo of a key is far smaller, even if the program redraws its whole
- * input box.
+ * Output is sent at once until this many characters were sent within `JOIN_MS`. The echo of a key is far shorter, even
+ * if the program redraws its whole input box.
  */
 const AT_ONCE_CHARS = 16_000;
 /**

@@ -11,8 +11,8 @@ interface Size {
 const sizes = new WeakMap<TerminalManager, Map<string, Size>>();
 
 /**
- * Stores the size that a connection asks for. Returns true if it replaces a size that another connection chose, because
- * this window then shows output for the other width.
+ * Stores the size that a connection asks for. Returns whether this replaces a size that another connection chose. The
+ * window must then read the terminal's output again, because it shows output for the other width.
  */
 export function takeSize(manager: TerminalManager, taskId: string, wanted: Size): boolean {
   const known = sizes.get(manager) ?? new Map<string, Size>();

@@ -85,7 +85,7 @@ describe("the terminal socket", () => {
     expect([resets(big), resets(small)]).toEqual([0, 1]);
   });
 
-  // On a busy machine, output may arrive too slowly to count as a flood.
+  // Retry this test, because on a busy machine, output may arrive too slowly to count as a flood.
   it("joins a flood of output and passes on an echo at once", { retry: 2 }, async () => {
     const id = "__shell__4";
     const viewer = await openViewer({ type: "subscribe-live", taskId: id });

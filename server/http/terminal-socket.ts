@@ -44,7 +44,7 @@ export function handleTerminalSocket(
       if (socket.bufferedAmount > MAX_UNSENT_BYTES) missed.add(taskId);
       else send({ type: "data", taskId, data, offset });
     });
-    // From here on, the terminal counts as followed, because it replays its earlier output during the next call.
+    // Mark the terminal as followed before the next call, because that call already sends its earlier output.
     endings.set(taskId, () => {});
     const stop = terminalManager[from](
       taskId,

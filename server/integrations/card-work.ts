@@ -9,7 +9,10 @@ const AFTER_MS = 25;
 
 const ends = new WeakMap<AbortSignal, Promise<void>>();
 
-/** Resolves when the signal aborts. All callers share one listener, because a signal may live as long as the server. */
+/**
+ * Resolves when the signal aborts. Never resolves without a signal. All callers share one listener, because a signal
+ * may live as long as the server.
+ */
 export function untilAborted(signal: AbortSignal | undefined): Promise<void> {
   if (!signal) return new Promise(() => {});
   const known = ends.get(signal);
@@ -23,8 +26,8 @@ export function untilAborted(signal: AbortSignal | undefined): Promise<void> {
 }
 
 /**
- * Runs the work that follows a card's changes, such as updating its ticket. Nobody waits for it, and the work of each
- * card runs in order.
+ * Runs the work that follows a card's changes, such as updating its ticket. Requests don't wait for it, and the work of
+ * each card runs in order.
  */
 export class CardWork {
   private readonly queue = new KeyedQueue();

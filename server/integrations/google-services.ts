@@ -13,7 +13,7 @@ import { readCredentials } from "./mail/google-credentials.js";
 import { getGmailAccessToken } from "./mail/google-token.js";
 import { composeMimeMessage } from "./mail/mime-message.js";
 
-/** Gmail and Drive of the connected account, for folders that can't import from this one. */
+/** Gmail and Drive of the connected account, for parts of the server that must not import from this folder. */
 export const googleServices: GoogleServices = {
   getGmailAccessToken,
   readCredentials,

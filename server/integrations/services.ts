@@ -12,7 +12,7 @@ import { getMyTeamworkIdentitySoon, getTeamworkConfig, teamworkFetch } from "./t
 import { TicketStatusSync } from "./tickets/ticket-status-sync.js";
 import { TimeAutoLog } from "./time/time-auto-log.js";
 
-/** How long a ticket that follows its card waits for the team cloud. */
+/** How long to wait for the project's status map from the team cloud when a ticket follows its card. */
 const STATUS_MAP_LIMIT_MS = 2_500;
 
 /**

@@ -14,7 +14,7 @@ import { blueprintNames } from "./repository/layout.js";
 const LOOK_UP_MS = 5_000;
 
 interface TargetProject {
-  /** The project's id, by which the page knows it. */
+  /** The project's id, not its slug. */
   slug: string;
   name: string;
 }

@@ -41,7 +41,7 @@ export async function asRequestError<T>(task: () => Promise<T>): Promise<T> {
   } catch (error) {
     if (error instanceof RpcError) throw error;
     const sentence = error instanceof Error ? error.message : "";
-    // A full disk or a damaged file isn't the request's fault. The same request may succeed later.
+    // Report a full disk or a damaged file as an error of the server, because the same request may succeed later.
     const isForNow = error instanceof UnreadableFileError || errorCode(error) !== undefined;
     const code = isForNow ? "INTERNAL_SERVER_ERROR" : "BAD_REQUEST";
     throw new RpcError(code, sentence || "Blueprint operation failed");

@@ -14,7 +14,7 @@ export interface ServiceAnswer {
 export interface ServiceRequest {
   method?: string;
   headers?: Record<string, string>;
-  /** Sent as JSON. */
+  /** The request's body. */
   json?: unknown;
   /** The limit for the whole request. Without it, we only give up if the service is silent for too long. */
   limitMs?: number;

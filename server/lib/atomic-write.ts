@@ -9,7 +9,7 @@ export type FileSignature = string;
 
 interface ReplaceOptions {
   mode?: number;
-  /** Sets exactly this mode, even if the process's umask would remove some rights. */
+  /** Whether to set exactly `mode`, even if the process's umask would remove some rights. */
   exactMode?: boolean;
   /**
    * The file that the text is written to first. Set a unique one in a folder that other programs use as well, because

@@ -163,8 +163,8 @@ async function markOf(lockPath: string): Promise<bigint | null> {
 
 /**
  * Removes an abandoned lock. Returns false if the lock isn't free yet. Two waiting processes can see the same abandoned
- * lock, and the slower one must not remove the new lock of the faster one. So only one process may remove a lock with
- * this mark, and it checks the mark again after moving the lock away.
+ * lock, and the slower one must not remove the new lock of the faster one. So a process first claims the lock under its
+ * modification time, and checks that time again after moving the lock away.
  */
 async function removeAbandoned(lockPath: string, staleMs: number): Promise<boolean> {
   const seen = await markOf(lockPath);

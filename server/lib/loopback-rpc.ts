@@ -75,8 +75,8 @@ async function call<Output>(base: string, path: string, options: object, content
 }
 
 /**
- * Doesn't use `fetch`, because that gives up on a merge that takes minutes, and hides why a call failed. Each call has
- * a new connection, because a kept one could lead to a server that has been stopped.
+ * Sends the request without `fetch`, because that gives up on a call that takes minutes, such as a merge, and hides why
+ * a call failed. Each call has a new connection, because a kept one could lead to a server that has been stopped.
  */
 function send(url: string, options: object, content = ""): Promise<{ status: number; answer: string }> {
   return new Promise((resolve, reject) => {

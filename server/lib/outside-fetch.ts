@@ -93,7 +93,7 @@ async function readBody(
   if (!response.body) return Buffer.alloc(0);
   const pieces: Uint8Array[] = [];
   let length = 0;
-  // If this loop throws, it also closes the connection.
+  // Throwing inside this loop also closes the connection, so the service stops sending.
   for await (const piece of response.body) {
     heard();
     length += piece.length;

@@ -28,11 +28,11 @@ export type ListedFile = Pick<Stats, "dev" | "ino" | "size">;
 export interface PinnedFileRules {
   /** Rejects any file other than the listed one, and a file that has grown since. */
   listed?: ListedFile;
-  /** Rejects a file that has a second name (a hard link). */
+  /** Whether to reject a file that has a second name (a hard link). */
   isAlone?: boolean;
   /**
-   * Set this if the path contained no symlinks when the caller checked it. Rejects the file if the path contains one
-   * now.
+   * Whether the path contained no symlinks when the caller checked it. The file is then rejected if the path contains
+   * one now.
    */
   isRealPath?: boolean;
 }

@@ -8,7 +8,8 @@ type TrpcCode = TRPCError["code"];
 
 /**
  * Creates a builder for remote procedures that need only a part of the server's context. The routers are nested in one
- * root router, where the compiler doesn't compare their contexts, so `ServerContext` must extend each of them.
+ * root router, where the compiler doesn't compare their contexts. So `ServerContext` must extend each of these
+ * contexts.
  */
 export function createProcedureKit<Context extends object>() {
   const t = initTRPC.context<Context>().create({

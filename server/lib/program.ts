@@ -49,7 +49,7 @@ function isProgramRoot(folder: string): boolean {
 interface Manifest {
   name?: unknown;
   version?: unknown;
-  /** Set when the program is packaged. */
+  /** Added by the packaging, so it is missing in a checkout. */
   isPackaged?: unknown;
 }
 

@@ -2,7 +2,10 @@ import { isDeepStrictEqual } from "node:util";
 import { KeyedQueue } from "./keyed-queue.js";
 import { logFailure } from "./log.js";
 
-/** How long to wait before checking a change. Two machines that write within this time can miss each other's change. */
+/**
+ * How long to wait before checking whether a change is still there. Another machine that has read the old data may need
+ * this long to write it.
+ */
 const RECHECK_AFTER_MS = 600;
 
 /**
@@ -32,9 +35,9 @@ interface Waiting<State> {
 }
 
 /**
- * Changes something that a service can only overwrite. Another machine may read it before our change and write it
- * afterwards, so that our change is lost. So each change is checked again a moment later, in the background, and
- * repeated if necessary.
+ * Changes data that a service can only replace as a whole. Another machine may read the data before our change and
+ * write it afterwards, so that our change is lost. So each change is checked again a moment later, in the background,
+ * and repeated if necessary.
  */
 export class RecheckedChanges<State> {
   private readonly queue = new KeyedQueue();

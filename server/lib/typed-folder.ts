@@ -8,7 +8,7 @@ export function withHome(path: string): string {
 }
 
 /**
- * Returns a typed folder as it is stored and compared. An empty text stays empty. Throws if the path is relative,
+ * Returns the full path of a folder that a user has typed. An empty text stays empty. Throws if the path is relative,
  * because it would start at the server's own folder.
  */
 export function typedFolder(text: string): string {

@@ -31,7 +31,7 @@ export function createClientSiteServices(context: () => SitesContext) {
     async listWithConnections() {
       const { withConnections } = await import("./wordpress/site-connections.js");
       const sites = await withConnections(context().config, list());
-      // Remove logins for git from the addresses, because the page must not get them.
+      // Remove git logins from the repositories' addresses, because the page must not get them.
       return sites.map((site) => (site.repo ? { ...site, repo: withoutLogins(site.repo) } : site));
     },
     async ensureDeployProject() {

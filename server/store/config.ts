@@ -13,9 +13,7 @@ export async function loadConfig(): Promise<AppConfig> {
   return state.value ?? defaultConfig();
 }
 
-/**
- * Returns the stored configuration before a change. If there is none yet, returns the defaults without writing them.
- */
+/** Like `loadConfig`, but if there is no configuration yet, returns the defaults without writing them. */
 export async function readConfigForUpdate(): Promise<AppConfig> {
   return (await readStateFile<AppConfig>(getConfigPath())).value ?? defaultConfig();
 }

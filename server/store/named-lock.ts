@@ -7,8 +7,8 @@ import { getDataDir } from "./paths.js";
 const queue = new KeyedQueue();
 
 /**
- * Runs tasks with the same name one after another, also across processes. For work that spans several files. Take this
- * lock before that of any single file, otherwise two processes could wait for each other forever.
+ * Runs tasks with the same name one after another, also across processes. Use this for work that spans several files.
+ * Take this lock before that of any single file, otherwise two processes could wait for each other forever.
  */
 export function withNamedLock<T>(
   name: string,

@@ -79,13 +79,13 @@ export const getAdsDir = () => below("ads");
 export const getBrandDir = () => below("brand");
 export const getCoworkerSkillsDir = () => below("coworker-skills");
 export const getMarketingPlanSkillsDir = () => below("marketing-plan-skills");
-/** The look of every presentation that was created here. */
+/** The look of every presentation that was created on this machine, so that the next one looks different. */
 export const getPresentationLooksPath = () => below("coworker", "presentation-dna.json");
 export const getClaudeUpdateCachePath = () => below("claude-update-cache.json");
 export const getClaudeUpdatePrefsPath = () => below("claude-update-prefs.json");
 /** Lines that Plenara typed into agents. The team's memory must not mistake them for a user's statements. */
 export const getTypedLinesPath = () => below("typed-lines.json");
-/** What the team cloud was asked to create, until it has answered. */
+/** Requests to the team cloud to create something. Each is kept until the cloud has answered. */
 export const getAskedToMakePath = () => below("asked-to-make.json");
 export const getAccountUsagePath = () => below("account-usage.json");
 export const getPublishHistoryPath = () => below("publish-history.json");
@@ -156,11 +156,14 @@ export const getProjectSeoDecisionsPath = (slug: ProjectSlug) =>
 export const getPreviewCounterPath = (slug: ProjectSlug) => join(getProjectDir(slug), "preview-meta.json");
 export const getProjectSeoMapPath = (slug: ProjectSlug) => join(getProjectDir(slug), "seo-redirect-map.json");
 
-/** The last version of a repository's memory that both a workspace and the team cloud had. */
+/** The last version of a repository's memory that was the same in a workspace and in the team cloud. */
 const brainBase = (...parts: string[]) => below("brain-base", ...parts);
 const workspaceName = (workspace: string) =>
   `ws-${createHash("sha256").update(resolve(workspace)).digest("hex").slice(0, 12)}`;
-/** The folder for one project. Earlier versions kept the memory's files directly in it, for all workspaces together. */
+/**
+ * The folder in `brain-base` for one project. Earlier versions kept the memory's files directly in it, for all
+ * workspaces together.
+ */
 export const getSharedBrainBaseDir = (slug: ProjectSlug) => brainBase(assertPlainName(slug, "project"));
 export const getBrainBaseDir = (slug: ProjectSlug, workspace: string) =>
   join(getSharedBrainBaseDir(slug), workspaceName(workspace));
@@ -185,7 +188,7 @@ export function assertFocusSessionId(id: string): string {
 }
 
 export const getFocusDir = () => below("focus", "sessions");
-/** The formatters in working folders that may run, by path and content. */
+/** The formatters in working folders that the user has allowed to run, by path and content. */
 export const getFormatterTrustPath = () => below("focus", "formatter-trust.json");
 export const getFocusSessionDir = (id: string) => join(getFocusDir(), assertFocusSessionId(id));
 export const getFocusSessionPath = (id: string) => join(getFocusSessionDir(id), "session.json");

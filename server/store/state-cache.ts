@@ -43,8 +43,8 @@ export function asStored<T>(value: T): T {
 }
 
 /**
- * Freezes a value and everything in it. Only freeze what you return, because a hook command needs just one of many
- * records.
+ * Freezes a value and everything in it. Only freeze what you return and not the whole file, because a hook command
+ * needs just one of many records.
  */
 export function frozen<T>(value: T): T {
   if (typeof value === "object" && value !== null && !Object.isFrozen(value)) {

@@ -1,10 +1,13 @@
 import { createContext, useContext } from "react";
 
-/** What every part of a board needs. The object stays the same for as long as the board exists. */
+/**
+ * What every part of a board needs. The object must stay the same while the board exists, otherwise all cards would
+ * render again.
+ */
 export interface BoardContextValue {
   slug: string;
   openCard: (cardId: string) => void;
-  /** Starts all cards in the backlog. Asks first if some of them are hidden. */
+  /** Starts all cards in the backlog. Asks first if a search or the owner filter hides some of them. */
   startAll: () => void;
 }
 

@@ -89,7 +89,8 @@ export function findCards(cards: readonly ListedCard[], search: string): readonl
 function searchedText(card: ListedCard): string {
   const known = searched.get(card);
   if (known !== undefined) return known;
-  // `normalize` joins letters and accents, because file names on a Mac have them as separate characters.
+  // `normalize` joins letters and accents, because texts that were copied from file names on a Mac have them as
+  // separate characters.
   const text = `${card.id}\n${card.title}\n${card.prompt}`.toLowerCase().normalize();
   searched.set(card, text);
   return text;

@@ -39,7 +39,7 @@ export interface NewCardRequest {
 }
 
 export interface BoardViewProps {
-  /** The project's id. The view must be mounted again for another project. */
+  /** The project's id. The view can't switch to another project, so give it a new `key` then. */
   slug: string;
   search: BoardSearchRequest | null;
   newCardRequest: NewCardRequest | null;
@@ -59,8 +59,8 @@ export interface BoardViewProps {
 }
 
 /**
- * Offers to restore the project's unsaved tasks. Call this only if there are any, because it loads the form's files. If
- * that fails, the next visit tries again.
+ * Offers to restore the project's unsaved tasks. Call this only if there are any, because it loads the code of the
+ * form. If that fails, the next visit tries again.
  */
 const offerUnsavedTasks = (slug: string) =>
   import("./new-task/new-task-dialog.js").then(
@@ -77,7 +77,6 @@ const RunProjectPanel = onDemand(
   null,
 );
 
-/** A project's kanban board. */
 export function BoardView(props: BoardViewProps) {
   const { slug, onOpenTask, onSelectTerminal, onOpenProjectSettings } = props;
   const [marks] = useState(() => new BoardMarks());

@@ -41,8 +41,8 @@ const drawer = new UnsavedStorage("build-tasks runs", () =>
   [...sent.values()].map((run) => ({ name: run.id, value: run })),
 );
 
-// Continue the runs of pages that were reloaded or crashed. This isn't too late, because the page doesn't render before
-// `crashesRead` either.
+// Continue to wait for the runs of pages that were reloaded or have crashed. Those of crashed pages can only be found
+// after `crashesRead`.
 void crashesRead.then(() => {
   for (const left of drawer.takeAll()) if (isSentRun(left)) void waitFor(left, () => waitForResult(left));
 });

@@ -1,6 +1,6 @@
 import { useDeferredValue, useEffect, useState } from "react";
 
-/** Makes the board search once. Each `n` is a new request, even with the same text. */
+/** Asks the board to search for a text. Each `n` is a new request, even with the same text. */
 export interface BoardSearchRequest {
   slug: string;
   query: string;

@@ -28,7 +28,7 @@ export interface CardScopeSuggestionProps extends CardSectionProps {
 
 export interface CardAssigneesFieldProps {
   slug: string;
-  /** Names, separated by commas. Includes changes that the server doesn't have yet. */
+  /** The assignees' names, separated by commas. Includes changes that the server doesn't have yet. */
   value: string;
   teamworkTicketId: number | undefined;
   onSave: (value: string) => void;
@@ -70,7 +70,7 @@ export interface CardDiffPanelProps {
   taskId: string;
   /** The branch with the card's own work. Null if the card has no branch of its own. */
   workBranch: string | null;
-  /** Missing if the Git screen can't show that branch. */
+  /** Shows a branch on the Git screen. Missing if that screen can't show the card's branch. */
   onOpenBranch?: (branch: string) => void;
 }
 
@@ -78,7 +78,7 @@ export interface ConsoleUtilitiesProps {
   slug: string;
   /** Whether the panel that contains the terminal is open. */
   expanded: boolean;
-  /** How far below the top of its positioned parent the strip of notes and clips is, in pixels. */
+  /** The distance in pixels from the top of the positioned parent to the strip of notes and clips. */
   top: number;
   onExpand: () => void;
 }

@@ -61,7 +61,7 @@ export function CardScreen(props: CardScreenProps) {
   return (
     // The changes are next to the card, or below it in a narrow window.
     <div className="@container flex min-h-0 min-w-0 flex-1">
-      {/* In a low window everything scrolls together, so that the user can read an agent's question along with its answers. */}
+      {/* If the window has little height, everything scrolls together, so that the user can read an agent's question along with its answers. */}
       <div className="flex min-h-0 min-w-0 flex-1 flex-col overflow-y-auto @3xl:flex-row">
         <section
           aria-label={title ?? "Card"}
@@ -110,8 +110,8 @@ export function CardScreen(props: CardScreenProps) {
             slug={slug}
             taskId={cardId}
             workBranch={workBranchOf(open)}
-            // With several repositories the Git screen can't show the branch, because the project's folder is none of
-            // them.
+            // If the card works in several repositories, the Git screen can't show its branch, because the project's
+            // folder isn't one of them.
             onOpenBranch={card?.repos?.length ? undefined : onOpenBranch}
           />
         )}
@@ -167,8 +167,8 @@ function CardBody({ tab, onTab, ...work }: CardBodyProps) {
         </ScreenColumn>
       );
     case "details":
-      // The terminal is shown even before the card is loaded. But a card that can't be read and has no session has no
-      // terminal.
+      // Show the terminal even before the card is loaded. But if the card can't be read and has no session, there is no
+      // terminal, so show the error instead.
       if (!card && failure && !open.session) {
         return (
           <ScreenColumn width="reading">

@@ -10,8 +10,8 @@ import { useWorkElsewhere } from "./use-work-elsewhere.js";
 type CardWorkProps = ComponentProps<typeof CardLiveView>;
 
 /**
- * Shows a card's terminal or its fields. If the agent is started from elsewhere while the user types the prompt, the
- * fields stay. Otherwise the terminal would get the rest of the sentence.
+ * Shows a card's terminal or its fields. If the agent is started from elsewhere while the user types in a field, the
+ * fields stay until the user asks for the terminal. Otherwise the terminal would get the next keys.
  */
 export function CardWork({ open, ...terminal }: CardWorkProps) {
   const { cardId, isLive } = open;

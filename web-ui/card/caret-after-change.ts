@@ -1,7 +1,10 @@
 /** How many lines or letters on each side of the caret are compared to find its position in the changed text. */
 const NEAR = 50;
 
-/** Returns the caret's position after others have changed the text: next to the same letter of the same line. */
+/**
+ * Returns the caret's position after others have changed the text. It stays next to the same letter of the same line,
+ * or as near to it as possible.
+ */
 export function caretAfterChange(old: string, now: string, caret: number): number {
   const before = old.slice(0, caret).split("\n");
   const line = before.length - 1;
@@ -13,8 +16,8 @@ export function caretAfterChange(old: string, now: string, caret: number): numbe
 }
 
 /**
- * Returns an item's index after its list was changed. If the item is gone, returns the index of the item in its place.
- * -1 if the list is empty.
+ * Returns where an item is after its list was changed. An item is a line of the text, or a letter of a line. If it is
+ * gone, returns the index of the item in its place. -1 if the list is empty.
  */
 function findItem(old: ArrayLike<string>, now: ArrayLike<string>, at: number): number {
   const added = now.length - old.length;
@@ -25,8 +28,8 @@ function findItem(old: ArrayLike<string>, now: ArrayLike<string>, at: number): n
   while (end > start && end + added > start && now[end + added - 1] === old[end - 1]) end -= 1;
   if (at >= end) return at + added;
 
-  // The item is in the part that was changed. Find the position there whose neighbours are most like the item's old
-  // ones.
+  // The item is in the part that was changed. Find the position there that fits best: the same item if it still exists,
+  // with neighbours that are most like the old ones.
   const countSame = (position: number, step: 1 | -1) => {
     let count = 0;
     const isSame = (far: number) => old[at + far] !== undefined && now[position + far] === old[at + far];

@@ -18,7 +18,7 @@ interface TitleBarProps {
 
 export function TitleBar({ slug, cardId, title, isLive }: TitleBarProps) {
   const [text, setText] = useState<string | null>(null);
-  // If the user types more while the title is being saved, the field must stay open.
+  // The latest text, because the field must stay open if the user types more while the title is being saved.
   const typed = useRef(text);
   typed.current = text;
   const button = useRef<HTMLButtonElement>(null);
@@ -28,7 +28,7 @@ export function TitleBar({ slug, cardId, title, isLive }: TitleBarProps) {
   });
   const close = () => {
     setText(null);
-    // Wait until the button is shown again.
+    // Wait before moving the focus to the button, because it only appears with the next render.
     requestAnimationFrame(() => returnFocus(button));
   };
   const save = () => {

@@ -21,7 +21,10 @@ export function useCardText<Element extends TextElement>(edits: CardEdits, field
   return {
     text,
     error: isClash ? undefined : error,
-    /** For a `ClashNote`. Undefined unless the same text was changed elsewhere. */
+    /**
+     * The props of a `ClashNote`, which asks the user which text to keep. Undefined unless the same text was changed
+     * elsewhere.
+     */
     clash: isClash
       ? { stored, onKeep: () => edits.insist(field), onGiveUp: () => edits.giveUp(field) }
       : undefined,

@@ -10,7 +10,7 @@ const NOTICES = { refetchInterval: 15_000, staleTime: 10_000, retry: false };
 export interface OpenCard extends EditedCard {
   slug: string;
   cardId: string;
-  /** Taken from the board until the card itself is loaded. */
+  /** The title and the column are taken from the board until the card itself is loaded. */
   title: string | undefined;
   columnId: string | undefined;
   session: RpcOutputs["session"]["list"][string] | undefined;
@@ -51,7 +51,7 @@ export function useOpenCard(slug: string, cardId: string): OpenCard {
     hasFolder: project?.repoPath !== "",
     focus,
     ticketNotice: notices?.[cardId]?.message,
-    // In Focus, the session has its own terminal, so this screen shows none.
+    // A Focus session shows its terminal in Focus, so this screen shows none.
     isLive: !focus && isLiveView(session, columnId),
   };
 }

@@ -22,13 +22,16 @@ const taskResult: ItemView = {
   View: dialogOnDemand(() => import("./results/task-result-modal.js").then((file) => file.TaskResultModal)),
 };
 
-/** For results from before chips had cards, and for today's conversion audits. */
+/** Shows results that were made before chips had cards, and today's conversion audits. */
 const contentResult: ItemView = {
   kind: "page",
   View: onDemand(() => import("./content/content-result-view.js").then((file) => file.ContentResultView)),
 };
 
-/** The views of items without a card, by type. An item with a card opens its session. */
+/**
+ * The views of items, by type. If an item has a card, its session opens instead, and the view only shows a result from
+ * before the session.
+ */
 export const itemViews: Partial<Record<string, ItemView>> = {
   chat: {
     kind: "page",

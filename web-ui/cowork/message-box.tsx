@@ -13,7 +13,7 @@ interface MessageBoxProps {
   onSend: () => void;
   placeholder: string;
   label: string;
-  /** The height of an empty field. */
+  /** The height of an empty field, in lines. */
   rows: 2 | 3;
   readOnly?: boolean;
   isSending: boolean;
@@ -24,7 +24,7 @@ interface MessageBoxProps {
 
 const heights = { 2: "min-h-15!", 3: "min-h-21!" };
 
-/** Where the user writes a message to an agent. It grows with the text up to a limit, then scrolls. */
+/** A field for a message to an agent. It grows with the text up to a limit, then scrolls. */
 export function MessageBox(props: MessageBoxProps) {
   const { field, value, onChange, onSend, label, rows, isSending, canSend, children, ...rest } = props;
   return (

@@ -5,7 +5,7 @@ import { readStored, writeStored } from "../shell/stored.js";
 
 /** What a rail needs to know about the screen that contains it. */
 export interface RailSurroundings {
-  /** Too narrow for open rails. They are collapsed then, and an opened one covers the middle. */
+  /** Whether the screen is too narrow for open rails. They are collapsed then, and an opened one covers the middle. */
   isNarrow: boolean;
   /** Identifies what the middle shows. When this changes, a rail that covers the middle closes. */
   screenKey: string;
@@ -19,7 +19,7 @@ export interface SideRailProps {
   storageKey: string;
   title: string;
   icon: ReactNode;
-  /** Shown next to the icon while the rail is collapsed. */
+  /** Shown below the icon while the rail is collapsed. */
   badge?: ReactNode;
   /** A CSS length. */
   expandedWidth?: string;
@@ -81,7 +81,7 @@ export function SideRail(props: SideRailProps) {
               </h2>
             </>
           )}
-          {/* Must always be the same button, otherwise it would lose the focus. */}
+          {/* Must be the same button in both states, otherwise it would lose the focus when the user presses it. */}
           <button
             key="toggle"
             type="button"

@@ -57,7 +57,8 @@ export function startItem({ startKey, begin, failureText }: Start): Promise<bool
       if (shown && isInFront(shown.element.current)) shown.onStarted(itemId);
       return true;
     } catch (error) {
-      // Read the items again. The server may have created this one anyway, so that the user can try again.
+      // Read the items again, because the server may have created this one anyway. The user can then try again from
+      // that item.
       void refreshCowork();
       showToast(errorSentence(error, failureText), "error");
       return false;

@@ -18,7 +18,7 @@ interface Work {
   startedText: string;
   /** Shown if the server gives no reason. */
   failureText: string;
-  /** For a form that shows the error itself. */
+  /** Shows the error in the form. Defaults to a notice. */
   reportFailure?: (sentence: string) => void;
 }
 
@@ -37,12 +37,15 @@ export async function startWork(work: Work): Promise<boolean> {
     reportFailure(errorSentence(error, failureText));
     return false;
   } finally {
-    // Also after a failure, because the server may have created an item that explains it.
+    // Load the items again even after a failure, because the server may have created one that explains it.
     void refreshCowork();
   }
 }
 
-/** Stores the error of the last start from this dialog. The dialog shows it, or a notice if the dialog is closed. */
+/**
+ * Returns the error of the last start from a dialog, and a function that reports an error. If the dialog is closed by
+ * then, a notice shows the error.
+ */
 export function useStartFailure() {
   const [failure, setFailure] = useState("");
   const isShown = useIsShown();
@@ -51,8 +54,9 @@ export function useStartFailure() {
 }
 
 /**
- * Starts work from a dialog, one at a time, and then closes the dialog. The caller must set `element` to an element in
- * the dialog. If that is gone, the user has left, and another dialog that is open now must stay.
+ * Returns a function that starts work from a dialog, one at a time, and then closes the dialog. The caller must set
+ * `element` to an element in the dialog. If that is gone, the user has left, and another dialog that is open now must
+ * stay.
  */
 export function useFormStart(name: string, onClose: () => void) {
   const element = useRef<HTMLDivElement>(null);

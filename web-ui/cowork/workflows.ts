@@ -42,7 +42,7 @@ export interface Workflow {
   Dialog: ComponentType<WorkflowProps>;
 }
 
-/** In the order of their buttons. */
+/** All workflows, in the order of their buttons. */
 export const workflows: readonly Workflow[] = [
   {
     key: "department",

@@ -8,9 +8,7 @@ export type ButtonSize = "sm" | "md";
 export interface ButtonProps extends ButtonHTMLAttributes<HTMLButtonElement> {
   variant?: ButtonVariant;
   size?: ButtonSize;
-  /**
-   * Whether a "done" button is only tinted until the user points at it. For a button that isn't the user's next step.
-   */
+  /** Whether to only tint a "done" button until the user points at it, because it isn't their next step. */
   isQuiet?: boolean;
   /**
    * Makes the button look pressed without `aria-pressed`. For a label that already says the state, such as "Hide",
@@ -36,7 +34,7 @@ export interface ButtonProps extends ButtonHTMLAttributes<HTMLButtonElement> {
 }
 
 const variantClasses: Record<ButtonVariant, string> = {
-  // Contrast themes remove the background of filled buttons and show only these otherwise invisible borders.
+  // Filled buttons need a transparent border, because contrast themes remove their background and show only the border.
   primary: "border border-transparent bg-accent text-accent-ink",
   secondary: "border border-accent/40 text-accent",
   done: "border border-transparent bg-done text-on-done",
@@ -71,7 +69,10 @@ const choiceClasses = {
   open: `border border-hairline-strong text-muted ${PLAIN}`,
 };
 
-/** For a ghost or icon button that is switched on. It has no border that could show this. */
+/**
+ * The look of a ghost or icon button that is switched on. It needs a background, because it has no border that could
+ * show this.
+ */
 const pressedClasses: Partial<Record<ButtonVariant, string>> = {
   ghost: "bg-accent-soft text-ink",
   icon: "size-8.5 bg-accent-soft text-accent",

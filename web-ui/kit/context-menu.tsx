@@ -50,7 +50,7 @@ export function ContextMenu({ at, label, items, note, onClose }: ContextMenuProp
     // biome-ignore lint/a11y/useKeyWithClickEvents: the same.
     <div
       ref={root}
-      // React passes events on to the component that opened the menu, so stop clicks here.
+      // React passes events on to the component that opened the menu, so `onClick` and `onContextMenu` stop them.
       onPointerDown={(event) => event.target === root.current && event.preventDefault()}
       onClick={(event) => {
         event.stopPropagation();

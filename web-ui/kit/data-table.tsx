@@ -24,7 +24,7 @@ interface DataTableProps<Row, Key extends string> {
    * are no more rows.
    */
   onEndInSight?: () => void;
-  /** If given, a click on a column's heading sorts by that column. */
+  /** How the caller has sorted the rows. If given, a click on a column's heading calls `onSort`. */
   sort?: { key: Key; direction: "asc" | "desc"; onSort: (key: Key) => void };
 }
 

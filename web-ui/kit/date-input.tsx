@@ -11,14 +11,14 @@ interface DateInputProps {
 }
 
 /**
- * A date that counts when the user leaves the field or presses Enter, because the browser reports other years while
- * they are typing one. An invalid date is replaced by the previous one.
+ * A field for a date. It reports the date when the user leaves the field or presses Enter, because the browser reports
+ * other years while they are typing one. An invalid date is replaced by the previous one.
  */
 export function DateInput({ value, onChange, label, className }: DateInputProps) {
   const [typed, setTyped] = useState<string | null>(null);
   const decide = (input: HTMLInputElement) => {
     const next = scopeDateInputValue(value, input.value, input.validity.badInput);
-    // For the browser, a half-typed date isn't a value. Setting the old value again wouldn't remove it.
+    // Remove a half-typed date here. React may not do it, because the browser reports such a date as an empty text.
     if (input.validity.badInput) input.value = value ?? "";
     setTyped(null);
     if (next !== "skip") onChange(next);

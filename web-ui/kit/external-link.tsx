@@ -63,7 +63,7 @@ export function ExternalLink({ href, onClick, ...rest }: ExternalLinkProps) {
         onClick?.(event);
         const isPlain =
           event.button === 0 && !event.metaKey && !event.ctrlKey && !event.shiftKey && !event.altKey;
-        // The browser itself handles mail addresses, and clicks with a modifier key.
+        // Leave mail addresses to the browser, and clicks with a modifier key.
         if (event.defaultPrevented || !isPlain || !webAddress(href, location.href)) return;
         event.preventDefault();
         void openExternalLink(href);

@@ -3,9 +3,7 @@ import { createContext, useContext } from "react";
 /** How a field names and describes the control inside it. */
 export interface FieldControl {
   id: string;
-  /**
-   * The id of the label. For a control whose own text must also be part of its name, such as the trigger of a select.
-   */
+  /** The id of the label, for a control that needs it in `aria-labelledby`. */
   labelId: string;
   describedBy: string | undefined;
   isWrong: boolean;

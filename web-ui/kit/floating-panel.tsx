@@ -13,8 +13,8 @@ export interface FloatingPanelProps extends HTMLAttributes<HTMLDivElement> {
   align?: FloatingPreference["align"];
   placement?: FloatingPreference["placement"];
   /**
-   * If there is less room than this, the panel opens on the other side, if that has more. Defaults to the panel's
-   * height.
+   * The height that the panel needs. If there is less room, it opens on the other side, unless there is even less room
+   * there. Defaults to the panel's own height.
    */
   heightRem?: number;
   /** A CSS length. The panel also never grows beyond the window. */
@@ -25,7 +25,7 @@ export interface FloatingPanelProps extends HTMLAttributes<HTMLDivElement> {
 
 /**
  * A list or menu above the page, where no scrolling parent cuts it off. Render it only while it is open. The arrow keys
- * move between rows with `data-row`; Tab closes the panel and continues from the trigger.
+ * move between rows with `data-row`. Unless `holdsTab` is set, Tab closes the panel and continues from the trigger.
  */
 export function FloatingPanel(props: FloatingPanelProps) {
   const {
@@ -57,7 +57,7 @@ export function FloatingPanel(props: FloatingPanelProps) {
       setPosition((last) => (JSON.stringify(last) === JSON.stringify(next) ? last : next));
     };
     measure();
-    // In the capture phase, because the scroll events of inner elements don't bubble.
+    // Listen in the capture phase, because the scroll events of inner elements don't bubble.
     window.addEventListener("scroll", measure, true);
     window.addEventListener("resize", measure);
     return () => {

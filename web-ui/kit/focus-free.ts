@@ -1,7 +1,4 @@
-/**
- * Whether no control has the focus. The focus is then nowhere, or on the screen as a whole, which gets it when it
- * opens.
- */
+/** Whether no control has the focus. The screen as a whole may have it, because it gets the focus when it opens. */
 export function isFocusFree(): boolean {
   const { activeElement } = document;
   return !activeElement || activeElement === document.body || activeElement.matches("main");

@@ -56,7 +56,7 @@ export function HtmlPreview({ html }: { html: string }) {
   );
 }
 
-/** Returns the HTML cleaner, which is loaded with the first preview. Null until then. */
+/** Returns the HTML cleaner, which is loaded with the first preview. Null until then, or if it can't be loaded. */
 function usePurify(): DOMPurify | null {
   const [purify, setPurify] = useState<{ current: DOMPurify } | null>(null);
   useEffect(() => {

@@ -6,7 +6,7 @@ export type { IconName } from "./icon-registry.js";
 
 /** An icon without an accessible name. A control that shows only an icon needs a label of its own. */
 export function Icon({ name, className }: { name: IconName; className?: string }) {
-  // Screens also store icon names in their data, so an unknown one may come in at run time.
+  // Stored data also contains icon names, and some of them may be unknown.
   if (!Object.hasOwn(ICONS, name)) return null;
   const { viewBox, paths } = iconDrawing(name);
   return (

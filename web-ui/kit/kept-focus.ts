@@ -21,8 +21,8 @@ export function useKeptFocus(dialog: RefObject<HTMLElement | null>): void {
     let way: Element[] = [];
     let rowPosition: RowPosition | null = null;
     const remember = ({ target }: FocusEvent) => {
-      // The dialog itself gets the focus if a confirmation closes and the button that opened it is disabled by then.
-      // Then move the focus on to a control.
+      // If the dialog itself gets the focus, move it on to a control. This happens if a confirmation closes and the
+      // button that opened it is disabled by then.
       if (target === element) return queueMicrotask(giveBack);
       rowPosition = target instanceof Element ? rowPositionOf(target) : null;
       way = [];
@@ -50,7 +50,7 @@ export function useKeptFocus(dialog: RefObject<HTMLElement | null>): void {
     const isLost = () => {
       const focused = document.activeElement;
       if (isMoving || (focused && focused !== document.body && focused !== element)) return false;
-      // A dialog above this one handles its own focus.
+      // If another dialog is above this one, it handles the focus itself.
       const modal = topmostModal();
       return !modal || modal === element;
     };
@@ -59,7 +59,7 @@ export function useKeptFocus(dialog: RefObject<HTMLElement | null>): void {
       if (!last || !isLost()) return;
       const next = rowPosition && controlMovedUp(rowPosition);
       if (next) {
-        // This control is disabled while the change is being saved. It gets the focus afterwards.
+        // Wait if this control is disabled while the change is being saved. It gets the focus afterwards.
         if (next.matches(":disabled")) return;
         next.focus({ preventScroll: true });
         return;
@@ -84,7 +84,8 @@ export function useKeptFocus(dialog: RefObject<HTMLElement | null>): void {
       next.focus();
     };
     const observer = new MutationObserver(giveBack);
-    // In the capture phase, to run before the dialog's own handler, which moves a lost focus to the first control.
+    // Listen in the capture phase, to run before the dialog's own handler, which moves a lost focus to the first
+    // control.
     document.addEventListener("keydown", goOn, true);
     element.addEventListener("pointerdown", forget, true);
     document.addEventListener("focusin", arrive, true);

@@ -53,8 +53,8 @@ export class LayerStack<Entry extends LayerEntry> {
   }
 
   pressKey(event: KeyPress): void {
-    // The focused element may already have handled the key. While the user composes a word, the key belongs to the
-    // input method.
+    // Do nothing if the focused element has already handled the key, or if the user is composing a word. Escape then
+    // belongs to the input method.
     if (event.key !== "Escape" || event.defaultPrevented) return;
     if (event.isComposing || event.keyCode === COMPOSITION_KEY_CODE) return;
     const layer = this.top;

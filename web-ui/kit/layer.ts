@@ -35,11 +35,12 @@ let listening = false;
 function listen(): void {
   if (listening) return;
   listening = true;
-  // Not in the capture phase, so that the focused element can handle Escape first.
+  // Don't listen in the capture phase, so that the focused element can handle Escape first.
   window.addEventListener("keydown", (event) => stack.pressKey(event));
-  // In the capture phase, because terminals and dragging stop these events.
+  // Listen in the capture phase, because terminals and dragging stop these events.
   window.addEventListener("pointerdown", ({ target }) => target instanceof Node && stack.press(target), true);
-  // The page gets no event for a press inside a frame, but the window loses the focus to the frame.
+  // The page gets no event for a press inside a frame. But the window loses the focus to the frame, so treat that as a
+  // press.
   window.addEventListener("blur", () => {
     const focused = document.activeElement;
     if (focused instanceof HTMLIFrameElement) stack.press(focused);
@@ -117,8 +118,8 @@ export function returnFocus(trigger: RefObject<HTMLElement | null>): void {
 }
 
 /**
- * Returns the dialog that was opened last. Null if none is open. The page's keyboard shortcuts must do nothing while
- * one is open.
+ * Returns the dialog that was opened last, apart from `except`. Null if none is open. The page's keyboard shortcuts
+ * must do nothing while one is open.
  */
 export function topmostModal(except?: HTMLElement | null): HTMLElement | null {
   const dialogs = [...document.querySelectorAll<HTMLElement>('[aria-modal="true"]')];

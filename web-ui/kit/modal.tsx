@@ -65,7 +65,7 @@ function OpenModal(props: Omit<ModalProps, "open">) {
     if (!element?.contains(document.activeElement)) element?.focus({ preventScroll: true });
   }, []);
 
-  // The user can only scroll a long text without controls by keyboard if the text itself can have the focus.
+  // Let the user focus a long text without controls, otherwise they couldn't scroll it by keyboard.
   useLayoutEffect(() => {
     const element = body.current;
     if (!element) return;

@@ -22,7 +22,7 @@ export function useNoticesAbove(bar: RefObject<HTMLElement | null>): void {
     return () => {
       observer.disconnect();
       bars.delete(element);
-      // Wait a frame until the next screen is there, because another bar may still be too high up.
+      // Wait a frame, because the bar of the next screen may not be in its final position yet.
       requestAnimationFrame(place);
     };
   }, [bar]);

@@ -1,4 +1,4 @@
-/** Returns the page's storage. Null if the browser refuses it. */
+/** Returns the browser's `localStorage`. Null if the browser refuses access to it. */
 export function pageStorage(): Storage | null {
   try {
     return globalThis.localStorage ?? null;

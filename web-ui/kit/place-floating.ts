@@ -9,7 +9,7 @@ export interface FloatingPreference {
   /** The edge of the trigger that the panel is aligned with; "stretch" means both. */
   align: "left" | "right" | "stretch";
   placement: "below" | "above";
-  /** If there is less room than this, the panel may open on the other side. */
+  /** The height that the panel needs. If there is less room, it may open on the other side. */
   height: number;
   /** The panel's own width, which is needed to keep it inside the window. */
   width: number;

@@ -2,7 +2,7 @@ import { useState } from "react";
 import { errorSentence } from "./error-sentence.js";
 import { isServerRefusal, NO_ANSWER } from "./rpc-links.js";
 
-/** The part of a query that is needed here. */
+/** The part of a query that `useReadFailure` needs. */
 interface Read {
   status: "pending" | "error" | "success";
   error: unknown;

@@ -33,8 +33,8 @@ interface RowsInSightProps<Row> extends Omit<HTMLAttributes<HTMLDivElement>, "ch
   /** Whether the keyboard stops at this row. Defaults to yes. */
   isStop?: (row: Row) => boolean;
   /**
-   * Whether Tab can stop at this row before the user has chosen one, or after the chosen row was removed. At the start,
-   * the first such row counts. Defaults to `isStop`.
+   * Whether Tab may stop at this row if the user hasn't chosen it. At the start, Tab stops at the first such row. If
+   * the chosen row was removed, it stops at the nearest one. Defaults to `isStop`.
    */
   isBeginning?: (row: Row) => boolean;
   /** Called for keys that don't move between rows. */

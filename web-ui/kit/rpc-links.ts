@@ -17,9 +17,9 @@ import { fetchWithKnownAnswers } from "./known-answers.js";
 type Root = AppRouter["_def"]["_config"]["$types"];
 
 /**
- * The server's router as the page sees it. Each result has the type that the server gave it, because all results are
- * plain JSON. Without this, the library would work out what JSON makes of each type, and lose the optional fields of
- * records that also allow unknown fields.
+ * The server's router as the page sees it. All results are plain JSON, so they keep the types that the server gave
+ * them. Otherwise the library would derive new types, without the optional fields of records that also allow unknown
+ * fields.
  */
 export type PageRouter = TRPCBuiltRouter<
   Omit<Root, "transformer"> & { transformer: true },
@@ -79,7 +79,7 @@ export function rpcLinks(origin: string): TRPCLink<PageRouter>[] {
             // would only cancel it if the whole batch was aborted.
             condition: ({ context }) => context.isLong === true,
             true: httpLink({ url, transformer, methodOverride: "POST" }),
-            // By POST, because an input can be longer than an address may be.
+            // Use POST, because an input can be too long for an address.
             false: httpBatchStreamLink({ url, transformer, methodOverride: "POST" }),
           }),
         }),

@@ -53,7 +53,8 @@ export const byItself = { context: { isByItself: true } };
  */
 export const cloudRead = {
   trpc: { ...longCall, abortOnUnmount: true },
-  // Doesn't try again if the user has no cloud or no permission, so that they see the error at once.
+  // Try again once, but not if the error would stay the same, for example because a permission is missing. The user
+  // then sees it at once.
   retry: (failures: number, error: unknown) => failures < 1 && !isLastingRefusal(error),
 };
 
@@ -61,10 +62,7 @@ const LASTING = ["PRECONDITION_FAILED", "FORBIDDEN", "UNAUTHORIZED", "NOT_FOUND"
 
 const isLastingRefusal = (error: unknown) => LASTING.includes(codeOf(error)) || isTimeout(error);
 
-/**
- * Whether the server has waited for an answer in vain. That took half a minute, and trying again would delay the error
- * as long again.
- */
+/** Whether the server got no answer in time. Trying again would delay the error by another half minute. */
 const isTimeout = (error: unknown) => codeOf(error) === "TIMEOUT";
 
 const codeOf = (error: unknown) => (error instanceof TRPCClientError ? String(error.data?.code) : "");

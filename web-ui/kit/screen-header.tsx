@@ -13,7 +13,7 @@ export interface ScreenHeaderProps {
   onBack?: () => void;
   /** Shown on the right: the search, and the button that starts something new. */
   action?: ReactNode;
-  /** A row of tabs without a border of its own. */
+  /** A row of tabs. It must have no border of its own, because the header has one. */
   tabs?: ReactNode;
 }
 

@@ -6,7 +6,7 @@ import { Input, type InputProps } from "./input.js";
 interface SearchInputProps extends Omit<InputProps, "value" | "onChange" | "ref"> {
   value: string;
   onChange: (value: string) => void;
-  /** For a caller that moves the focus to the field. */
+  /** Refers to the input element, for a caller that focuses it. */
   field?: React.RefObject<HTMLInputElement | null>;
   clearTitle?: string;
 }

@@ -6,7 +6,7 @@ import { entryClasses } from "./input.js";
 
 export interface SelectTriggerProps extends ButtonHTMLAttributes<HTMLButtonElement> {
   isOpen: boolean;
-  /** The selected option. If empty, the placeholder is shown. */
+  /** The label of the selected option. If empty, the placeholder is shown. */
   text: string;
   placeholder?: string;
   ref?: Ref<HTMLButtonElement>;

@@ -65,7 +65,7 @@ export function Select({ className, ...rest }: SelectProps) {
           "appearance-none pl-2.5",
           multiple ? "py-1.5 pr-2.5" : "h-8.5 truncate pr-8",
           entryClasses,
-          // This option asks for a choice and isn't one, so it looks like a placeholder.
+          // An option such as "Choose…" isn't a real choice, so it looks like a placeholder.
           value === "" && empty && /(…|\.\.\.)$/.test(empty.label) && "text-muted! *:text-ink",
           className,
         )}

@@ -59,7 +59,8 @@ export function Submenu({ submenu, onChoose }: SubmenuProps) {
       // If the menu is already open, because the pointer is over it, focus its first row here.
       panel.current?.querySelector<HTMLElement>("[data-row]")?.focus();
     } else if (event.key.startsWith("Arrow")) {
-      // Closes the menu at once, because the outer menu now looks for its next row and would find the rows in here.
+      // Close the menu at once. The outer menu handles the key next, and would otherwise move to one of the rows in
+      // here.
       flushSync(close);
     }
   };
@@ -79,7 +80,7 @@ export function Submenu({ submenu, onChoose }: SubmenuProps) {
         tabIndex={-1}
         aria-haspopup="menu"
         aria-expanded={isOpen}
-        // A click by Enter or Space has a `detail` of 0.
+        // Enter and Space cause a click whose `detail` is 0. They open the menu, but never close it.
         onClick={({ detail }) => (isOpen && detail > 0 ? close() : open(detail === 0))}
         onKeyDown={onEntryKey}
         className={menuRowClasses}

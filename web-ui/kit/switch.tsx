@@ -31,7 +31,8 @@ export function Switch({ checked, onChange, disabled = false, label, hint, help,
         id={id}
         aria-checked={checked}
         aria-label={rest["aria-label"]}
-        // The `<label>` element also contains the hint and the help, which aren't part of the name.
+        // Without this, the hint and the help would be part of the name, because the `<label>` element contains them,
+        // too.
         aria-labelledby={label && !rest["aria-label"] ? `${ownId}-label` : undefined}
         aria-describedby={describedBy}
         disabled={disabled}

@@ -3,8 +3,8 @@ import { type SettingsPath, splitAtSettingsPaths } from "../../common/settings-p
 type Opener = (path: SettingsPath) => void;
 
 /**
- * The functions that can open a place in the settings, the newest last. Settings that are already open add one of their
- * own.
+ * The functions that can open a place in the settings, the newest last. The settings dialog adds its own while it is
+ * open, so that a link doesn't open a second dialog.
  */
 const openers: Opener[] = [];
 

@@ -6,7 +6,9 @@ export interface TickBoxProps extends Omit<InputHTMLAttributes<HTMLInputElement>
   isMixed?: boolean;
 }
 
-/** A checkbox without a label. The caller puts it into one, next to the text. Its colours are in theme/base.css. */
+/**
+ * A checkbox without a label. The caller puts it into a `<label>`, next to the text. Its colours are in theme/base.css.
+ */
 export function TickBox({ isMixed = false, className, ...rest }: TickBoxProps) {
   const box = useRef<HTMLInputElement>(null);
   useLayoutEffect(() => {

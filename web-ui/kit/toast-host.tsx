@@ -35,7 +35,7 @@ export function ToastHost() {
           // Some notices stay for days, so their height is limited to keep them below the bar at the top. In reverse
           // order, the newest ones are visible if there are too many.
           "pointer-events-none fixed right-0 bottom-[var(--notices-above,0px)] flex max-h-[calc(100dvh-var(--notices-above,0px)-5rem)] flex-col-reverse overflow-y-auto p-4",
-          // The notices are below the menus that the user opens in this corner, and behind an open dialog.
+          // Menus that the user opens in this corner cover the notices, and so does an open dialog.
           dialog ? "z-tour" : "z-activity",
         )}
       >
@@ -63,7 +63,7 @@ export function ToastHost() {
  * letter typed anywhere would then make the browser search the whole page.
  */
 function watchDialogs(listener: () => void): () => void {
-  // All dialogs are direct children of the body.
+  // It is enough to watch the children of the body, because all dialogs are among them.
   const observer = new MutationObserver(listener);
   observer.observe(document.body, { childList: true });
   return () => observer.disconnect();

@@ -9,7 +9,7 @@ import { dismissToast, type Toast, type ToastTone } from "./toast-store.js";
 import type { Tone } from "./tone.js";
 
 const MIN_LIFE_MS = 4500;
-/** Slow readers read 13 letters a second. */
+/** How long a notice stays for each of its letters. Slow readers read 13 letters a second. */
 const MS_PER_LETTER = 75;
 /** The least time that remains after the user has stopped pointing at a notice. */
 const MIN_REST_MS = 1000;

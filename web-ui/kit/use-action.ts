@@ -27,7 +27,7 @@ export interface Action<Input, Output> {
   isBusy: boolean;
 }
 
-/** The part of a procedure's hook that is needed here. */
+/** The part of a procedure's hook that `useAction` needs. */
 interface MutationProcedure<Input, Output> {
   useMutation(options: {
     trpc?: typeof longCall;

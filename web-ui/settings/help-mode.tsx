@@ -32,7 +32,10 @@ export function HelpModeToggle({ className }: { className?: string }) {
   );
 }
 
-/** Must be mounted only once. The outlines and their texts are loaded when the user first switches on help mode. */
+/**
+ * Outlines what the manual explains while help mode is on. Must be mounted only once, because it also handles help
+ * mode's keys.
+ */
 export function HelpModeOverlay() {
   useEffect(listenForHelpKeys, []);
   const isReading = useOpenDocumentation() !== null;

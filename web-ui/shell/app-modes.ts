@@ -3,7 +3,7 @@ import { isFeatureEnabled } from "../kit/feature-enabled.js";
 /** `page:<id>` is one of the organization's own pages. */
 export type AppMode = "dev" | "coworker" | "focus" | "lab" | "studio" | "sites" | `page:${string}`;
 
-/** Whether an entry is in the bar itself or under "More". */
+/** Whether a screen's entry is in the navigation bar itself or in its "More" menu. */
 export type NavPlacement = "row" | "more";
 
 export interface AppModeRow {
@@ -14,8 +14,8 @@ export interface AppModeRow {
 }
 
 /**
- * Plenara's own screens in display order, each with the feature that switches it on. Null if the screen is always
- * available.
+ * Plenara's own screens in display order. `feature` is the feature that switches a screen on. Null if the screen is
+ * always available.
  */
 export const appModeRows: readonly (AppModeRow & { feature: string | null })[] = [
   { mode: "dev", feature: "page-voxbury", label: "Voxbury", title: "The project board", placement: "row" },

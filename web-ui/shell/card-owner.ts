@@ -48,7 +48,7 @@ export function anyCardMatchesMe(cards: readonly OwnedCard[], me: Me): boolean {
   return cards.some((card) => cardMatchesMe(card, me));
 }
 
-/** Returns the names of the owners, sorted. Lists each owner once, whatever the letter case, in the first spelling. */
+/** Returns the names of the owners, sorted. If a name occurs in several letter cases, lists only the first spelling. */
 export function ownerNames(cards: readonly OwnedCard[]): string[] {
   const names = new Map<string, string>();
   for (const card of cards) {
@@ -100,7 +100,7 @@ export function ownerFilterKey(filter: OwnerFilter): string {
   return filter.kind === "person" ? `person:${filter.name}` : filter.kind;
 }
 
-/** Defaults to everybody's cards, because a user who sees too few cards can't know why. */
+/** Parses a stored filter. Defaults to everybody's cards, because a user who sees too few cards can't know why. */
 export function parseOwnerFilter(text: string | null | undefined): OwnerFilter {
   if (text === "mine" || text === "unassigned") return { kind: text };
   if (text?.startsWith("person:")) return { kind: "person", name: text.slice("person:".length) };

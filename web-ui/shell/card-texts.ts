@@ -19,7 +19,9 @@ export function timeAgo(iso: string, now: number = Date.now()): string {
   return hours < 24 ? `${hours}h ago` : `${Math.floor(hours / 24)}d ago`;
 }
 
-/** Returns "Never" if there is no time. A text that isn't a time stays as it is. */
+/**
+ * Returns a text such as "Dec 31, 2026". Returns "Never" if there is no time. A text that isn't a time stays as it is.
+ */
 export function formatDateOrNever(time: string | number | null | undefined): string {
   return time ? dayText(time) || String(time) : "Never";
 }

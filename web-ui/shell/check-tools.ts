@@ -6,7 +6,7 @@ import { pageCache } from "./page-cache.js";
  * starts.
  */
 export async function checkToolsAgain(): Promise<void> {
-  // The setting is saved even if this fails.
+  // Ignore a failure, because the changed setting is saved all the same.
   await server.dependencies.recheck.mutate(undefined, longCall).catch(() => {});
   await pageCache.dependencies.status.invalidate();
 }

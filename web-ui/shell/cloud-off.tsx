@@ -3,8 +3,8 @@ import { rpc } from "../kit/rpc.js";
 import { TextWithSettingsPaths } from "../kit/text-with-settings-paths.js";
 
 /**
- * What a screen says without the team cloud. If the cloud is on and only lacks its token, shows that instead of
- * `children`.
+ * Shows `children`, which say that a screen needs the team cloud. If the cloud is on and only its token is missing,
+ * says that instead.
  */
 export function CloudOff({ children }: { children: string }) {
   const { cloud, cloudToken } = rpc.config.get.useQuery().data ?? {};

@@ -1,6 +1,6 @@
 type Moment = string | number | Date | null | undefined;
 
-/** A day without a time. It must be the same in every time zone. */
+/** A day without a time. It must be shown as the same day in every time zone. */
 const PLAIN_DAY = /^\d{4}-\d{2}-\d{2}$/;
 const DAY = { year: "numeric", month: "short", day: "numeric" } as const;
 

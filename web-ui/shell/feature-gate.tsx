@@ -6,14 +6,14 @@ const FRESH_MS = 60_000;
 /** Whether the organization has the connections that a part of Plenara needs. */
 export interface FeatureGate {
   on: boolean;
-  /** Why it is off, if the server gives a reason. */
+  /** Why the gate is off, if the server gives a reason. */
   reason?: string;
   loading: boolean;
 }
 
 export type FeatureGates = Record<string, { on: boolean; reason?: string | null }>;
 
-/** A gate that the server doesn't list is off, unlike a feature. */
+/** Returns the state of a gate. A gate that the server doesn't list is off, whereas an unlisted feature is on. */
 export function featureGateOf(
   gates: FeatureGates | undefined,
   isLoading: boolean,
@@ -33,7 +33,7 @@ export function useFeatureGate(gate: string): FeatureGate {
 
 interface FeatureGateReasonProps {
   reason?: string;
-  /** What doesn't work, if nothing around it says so. */
+  /** Names what doesn't work, if nothing around the text says so. */
   subject?: string;
   className?: string;
 }

@@ -18,7 +18,7 @@ export function readFolderExpansion(): FolderExpansion {
   return known.map;
 }
 
-/** Throws if the browser can't store it. */
+/** Throws if the browser's storage is full or forbidden. */
 export function writeFolderExpansion(map: FolderExpansion): void {
   localStorage.setItem(KEY, JSON.stringify(map));
   notifyStored(KEY);

@@ -11,8 +11,8 @@ export function insertAtRange(
 }
 
 /**
- * Inserts a text after the selection, and returns the field's new text for the caller to set. Removes nothing. A user
- * who is typing elsewhere keeps the focus, because the text may come from an upload that took a while.
+ * Inserts a text after the selection without replacing it, and returns the field's new text for the caller to set. A
+ * user who is typing elsewhere keeps the focus, because the text may come from an upload that took a while.
  */
 export function insertAtCursor(field: HTMLTextAreaElement, insert: string): string {
   const at = field.selectionEnd ?? field.value.length;

@@ -11,8 +11,9 @@ interface JoinProjectButtonProps {
 }
 
 /**
- * Joins a shared project only to browse its board, without a folder or a clone. The designs project is an exception,
- * because Plenara manages its folder itself.
+ * Joins a shared project without asking for a folder or cloning its repository, so that the user can browse its board.
+ * If the project is already on this machine, it keeps its folder, and its cards move to the team's board. The designs
+ * project always gets a folder, which Plenara manages itself.
  */
 export function JoinProjectButton({ slug, name, onJoined }: JoinProjectButtonProps) {
   const join = useAction(rpc.project.joinProject, { trpc: longCall, onDone: onJoined });

@@ -2,10 +2,12 @@ import { useLayoutEffect } from "react";
 import { UnsavedStorage } from "../kit/forms/unsaved-storage.js";
 import { KeptState, useKeptState } from "./kept-state.js";
 
-/** The typed texts by place, which is the name of the field that a text was typed in. */
+/** The typed texts by their `textKey`, which identifies the field that a text was typed in. */
 type Texts = Record<string, string | undefined>;
 
-/** Append this to the place of a text that may be a password or a key. Such a text is lost when the tab is closed. */
+/**
+ * Append this to the `textKey` of a text that may be a password or a key. Such a text is lost when the tab is closed.
+ */
 export const SECRET = " (secret)";
 
 /** Keeps the texts that users type in fields, even after the page was closed. */
@@ -29,7 +31,7 @@ export class KeptTexts extends KeptState<Texts> {
     if (!this.get()[textKey]) this.keep(textKey, this.drawer.take(textKey));
   };
 
-  /** Checks whether there is a text at any place that starts with `beginning`. */
+  /** Checks whether there is a text whose `textKey` starts with `beginning`. Also finds texts from closed tabs. */
   hasText(beginning: string): boolean {
     const left = this.drawer.look(beginning).map(({ name, value }): [string, unknown] => [name, value]);
     return [...Object.entries(this.get()), ...left].some(

@@ -1,4 +1,4 @@
-/** Uses what the browser reports, because the page may be open on another machine than the server's. */
+/** Checks the browser's platform and not the server's, because the page may be open on another machine. */
 export function isMacPlatform({ platform, userAgent } = globalThis.navigator): boolean {
   return /^(Mac|iPhone|iPad|iPod)/.test(platform) || userAgent.includes("Macintosh");
 }

@@ -12,8 +12,8 @@ const WAITING_DELAY_MS = 200;
 /**
  * Creates a screen whose files are loaded when it is first shown. If they can't be loaded, or if the screen fails while
  * rendering, it shows an error in its own place, and everything around it keeps working. It tries again when it is next
- * shown. Call this once, at the top of a module. A screen that shows different things one after another needs a `key`
- * from its caller.
+ * shown. Call this once, at the top of a module. If a screen shows different things one after another, its caller must
+ * set a `key`, otherwise an error about one of them would stay for the next.
  *
  * `export const GitHistory = onDemand(() => import("../card/changes/git-history.js").then((f) => f.GitHistory));`
  */

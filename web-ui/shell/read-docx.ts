@@ -1,6 +1,5 @@
 import { wordFileText } from "../../common/documents/word-file.js";
 
-/** Returns the text of a Word file. */
 export async function readDocxText(file: Blob): Promise<string> {
   return wordFileText(new Uint8Array(await file.arrayBuffer()));
 }

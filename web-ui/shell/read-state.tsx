@@ -69,7 +69,7 @@ function isNotSetUp(error: unknown): boolean {
 
 function Waiting({ text }: { text: string | undefined }) {
   return (
-    // Has its full height from the start, so that the spinner doesn't move the content.
+    // The line has its full height from the start, so that the content doesn't move when the spinner appears.
     <p className="flex min-h-8 items-center gap-2 text-muted">
       <Delayed>
         <Spinner /> {text}

@@ -22,7 +22,10 @@ export function folderNotTrustedCause(error: unknown): { folder: string; display
 /** The texts of the notices about refused actions, by folder. */
 const refusals = new Map<string, Set<string>>();
 
-/** Call this for each failed change, so that the user can allow the folder and try again. */
+/**
+ * Call this for each failed change. If its folder isn't allowed yet, asks the user to allow it, so that they can try
+ * again.
+ */
 export function offerFolderTrust(error: unknown): void {
   const cause = folderNotTrustedCause(error);
   if (cause) askToAllow(cause.folder, errorSentence(error));

@@ -11,7 +11,7 @@ export interface RenameFieldProps {
    */
   onRename: (title: string) => Promise<boolean>;
   /**
-   * `isByKey` is set if the user pressed Enter or Escape. The focus was still in the field then, so the caller must
+   * `isByKey` says whether the user pressed Enter or Escape. The focus was still in the field then, so the caller must
    * move it.
    */
   onClose: (isByKey: boolean) => void;

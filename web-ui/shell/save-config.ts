@@ -47,7 +47,7 @@ async function withConfigLock(write: () => Promise<void>): Promise<void> {
 
 async function send(key: keyof AppConfig, value: unknown, began?: unknown): Promise<void> {
   const config = await server.config.set.mutate({ key, value, began });
-  // A request that started before the change would bring the old value back.
+  // Cancel a request that started before the change, because its response would bring the old value back.
   await pageCache.config.get.cancel();
   pageCache.config.get.setData(undefined, config);
   // Load other data again too, because any response of the server may depend on any setting.

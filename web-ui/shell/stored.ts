@@ -39,7 +39,7 @@ export function writeStored(key: string, text: string): void {
 export function readOwnStored(key: string): string | null {
   const own = readOfWindow(key);
   if (own !== null) return own;
-  // Kept even if there is no text, so that this window ignores what other windows write from now on.
+  // Keep the text even if it is empty, so that this window ignores what other windows write from now on.
   const last = readStored(key);
   keepForWindow(key, last ?? "");
   return last;

@@ -35,8 +35,8 @@ export function useIsUnderWay(name: string): boolean {
 }
 
 /**
- * Returns the running work whose names start with `beginning`, without that part of the name. The same list until it
- * changes.
+ * Returns the names of the running work that start with `beginning`, without that part. Returns the same list until
+ * work with such a name starts or ends.
  */
 export function useUnderWay(beginning: string): readonly string[] {
   const text = useSyncExternalStore(listeners.add, () =>

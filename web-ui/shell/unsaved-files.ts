@@ -15,7 +15,10 @@ const providers = new Map<UnsavedFilesProvider, () => void>();
 
 watchPageEnd({ isAtRisk: hasUnsavedFiles });
 
-/** Call this while an editor is on the page. Returns the function that removes it. */
+/**
+ * Call this while an editor is on the page, so that the user is warned before its unsaved changes are lost. Returns the
+ * function to call once the editor is gone.
+ */
 export function registerUnsavedFiles(provider: UnsavedFilesProvider, discard = () => {}): () => void {
   providers.set(provider, discard);
   return () => {

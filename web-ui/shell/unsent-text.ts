@@ -26,7 +26,10 @@ export function useTypedText(textKey: string, initial: string): [text: string, t
   return [useKeptText(texts, textKey) ?? initial, (typed) => keepUnsentText(textKey, typed)];
 }
 
-/** Call this when the user discards the texts, or when all of them were sent. */
+/**
+ * Removes the texts whose `textKey` starts with `beginning`. Call this when the user discards them, or when all of them
+ * were sent.
+ */
 export function dropUnsentTexts(beginning: string): void {
   texts.drop(beginning);
 }
@@ -35,7 +38,7 @@ export function keepUnsentText(textKey: string, text: string): void {
   texts.change({ [textKey]: text });
 }
 
-/** Call this once a text was sent. What the user has typed since stays. */
+/** Call this once a text was sent. Empties its field, unless the user has typed something else since. */
 export function forgetSentText(textKey: string, sent: string): void {
   if (texts.get()[textKey] === sent) texts.change({ [textKey]: "" });
 }
@@ -49,7 +52,7 @@ export function useUnsentTexts(beginning: string): string {
   );
 }
 
-/** Whether there is an unsent text whose place starts with `beginning`. */
+/** Whether there is an unsent text whose `textKey` starts with `beginning`. */
 export function hasUnsentText(beginning: string): boolean {
   return texts.hasText(beginning);
 }

@@ -13,7 +13,7 @@ export function isUploadAllowed(file: Pick<File, "name">): boolean {
   return !BLOCKED_UPLOAD_ENDINGS.some((ending) => name.endsWith(ending));
 }
 
-/** Returns the first file that may be uploaded from a file input or a list of files. Null if there is none. */
+/** Returns the first file of a file input or a list that may be uploaded. Null if there is none. */
 export function firstAllowedFile(
   source: { files: ArrayLike<File> | null } | ArrayLike<File> | null | undefined,
 ): File | null {

@@ -14,12 +14,12 @@ export function recipientsOf({ recipients }: Pick<ClientEmail, "recipients">): s
   return Array.isArray(list) ? list.map(String) : [];
 }
 
-/** Returns the key that a changed subject is stored under. */
+/** Returns the key that a changed subject is stored under until the e-mail is sent. */
 export const unsentSubjectKey = (id: string) => `client email ${id} `;
 
 /**
- * Returns the name under which the work is tracked. Sending can take a minute, and continues when the user leaves the
- * screen.
+ * Returns the name under which sending or dismissing an e-mail is tracked, because that can take a minute and continues
+ * when the user leaves the screen.
  */
 export const workName = (work: "send" | "dismiss", id: string) => `${work} client email ${id}`;
 

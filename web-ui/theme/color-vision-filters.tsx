@@ -1,4 +1,7 @@
-/** For each filter, a row for the new red, green and blue. Each row has the shares of the old red, green and blue. */
+/**
+ * For each filter, one row for each new colour: red, green and blue. A row says how much of the old red, green and blue
+ * the new colour contains.
+ */
 const matrices: Record<string, string[]> = {
   "cvd-protanopia": ["0.567 0.433 0", "0.558 0.442 0", "0 0.242 0.758"],
   "cvd-deuteranopia": ["0.625 0.375 0", "0.7 0.3 0", "0 0.3 0.7"],

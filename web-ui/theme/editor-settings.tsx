@@ -7,9 +7,7 @@ import { editorKeymapLabels, isEditorKeymap } from "./editor-keymaps.js";
 import { EditorPaletteOptions } from "./editor-palette-options.js";
 import { useEditorFlag, useEditorKeymap, useEditorPalettePicker } from "./editor-settings-hooks.js";
 
-/**
- * Settings for all code editors. Also for whether files are locked and the computer stays awake while an agent works.
- */
+/** The settings of all code editors, and whether files are locked and the computer stays awake while an agent works. */
 export function EditorSettings() {
   const keymap = useEditorKeymap();
   const { palette, customizing, customize, closeCustomize, pick } = useEditorPalettePicker();

@@ -134,7 +134,10 @@ function hardestSurface(palette: AppPalette): string {
   return hardestOf(palette, [...surfaces, ...chosen]);
 }
 
-/** Like `hardestSurface`, but for code, which is on the page and on panels, and may be in an added or removed line. */
+/**
+ * Returns the background with the least contrast to code, which is on the page and on panels, and may be in an added or
+ * removed line.
+ */
 function hardestChangedLine(palette: AppPalette): string {
   const { bgPrimary, bgSecondary, danger } = palette.colors;
   const lines = [bgPrimary, bgSecondary].flatMap((ground) =>
@@ -143,7 +146,10 @@ function hardestChangedLine(palette: AppPalette): string {
   return hardestOf(palette, [bgPrimary, bgSecondary, ...lines]);
 }
 
-/** Returns the lightest background of a dark palette, or the darkest of a light one. */
+/**
+ * Returns the lightest background of a dark palette, or the darkest of a light one, because text is hardest to read
+ * there.
+ */
 function hardestOf({ mode, colors }: AppPalette, grounds: readonly string[]): string {
   const sorted = grounds.toSorted((one, other) => relativeLuminance(one) - relativeLuminance(other));
   return (mode === "dark" ? sorted.at(-1) : sorted[0]) ?? colors.bgPrimary;

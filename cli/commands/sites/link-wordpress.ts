@@ -12,7 +12,9 @@ interface Link {
   liveUrl?: string;
 }
 
-/** Links a WordPress site. Without `liveUrl`, a live site stays live. */
+/**
+ * Adds a WordPress site to the list of deployed sites, or updates its entry. Without `liveUrl`, a live site stays live.
+ */
 export async function linkWordpressSite({ site, name, client, liveUrl }: Link): Promise<void> {
   try {
     const ctx = await openContext();

@@ -23,7 +23,7 @@ export interface MarketingPlan {
   executiveSummary: string;
   positioning: string;
   differentiators: { title: string; description: string }[];
-  /** The last button. Its address is usually missing. */
+  /** The last button of the plan's pages. Agents usually leave its address empty. */
   cta: { label: string; url: string };
   personas: { name: string; description: string; needs: string }[];
   funnel: { stage: string; goal: string; content: string[]; channels: string[]; kpi: string }[];
@@ -107,7 +107,7 @@ export interface PlanMedia {
   creativeAssets: CreativeAsset[];
   radioScript: string;
   landingUrl?: string;
-  /** The address that a user set for the last button. */
+  /** The address that a user set for the last button. It is used instead of `cta.url`. */
   buttonUrl?: string;
   publishedUrl?: string;
   portalUrl?: string;

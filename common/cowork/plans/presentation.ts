@@ -65,7 +65,7 @@ export type Mutation = (typeof MUTATIONS)[number];
 export type PresentationDna = { [Name in Trait]: TraitValue<Name> } & {
   parallax: boolean;
   counters: boolean;
-  /** Always two different mutations. */
+  /** Two different mutations. Empty if this version doesn't know one that was stored. */
   mutations: Mutation[];
 };
 

@@ -70,8 +70,8 @@ export function offeredProposal(draft: Proposal, polished: Proposal): Proposal {
 
 /**
  * Checks whether the user has changed texts since an agent polished them. Returns "former" if a polished text was
- * changed, and "added" if there are only new texts. `polishedFrom` has the texts that were sent to be polished. If it
- * is missing, returns null.
+ * changed, "added" if there are only new texts, and null if nothing has changed. `polishedFrom` has the texts that were
+ * sent to be polished. Without it, returns null as well.
  */
 export function unpolishedWording(draft: Proposal, polishedFrom: unknown): "former" | "added" | null {
   if (!isObject(polishedFrom)) return null;

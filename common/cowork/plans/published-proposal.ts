@@ -10,8 +10,8 @@ const outputOf = ({ output }: Item): JsonObject => (isObject(output) ? output : 
 export const UNTITLED_PROPOSAL = "Untitled proposal";
 
 /**
- * Returns the client's name. Older proposals have no field for it, only their title. Any other title is the user's own
- * name for the item, and clients must not see it.
+ * Returns the client's name. Older proposals have no field for it, so this returns their title instead. The title of
+ * any other item is the user's own name for it, and clients must not see that.
  */
 export function clientOf(item: Item): string {
   const { proposalDraft } = outputOf(item);
@@ -81,7 +81,7 @@ export function isPageBehind(item: Item, typed: Proposal): boolean {
   const published = portalUrl ? readProposal(publishedProposal) : null;
   const offer = offerOf(item, typed);
   if (published === null || offer === null) return false;
-  // Pages from older versions don't have this field and count as unchanged.
+  // Older versions didn't store `otherTabs`. Then assume that the other tabs haven't changed.
   const { otherTabs = otherTabsOf(item) } = isObject(publishedProposal) ? publishedProposal : {};
   return otherTabs !== otherTabsOf(item) || textOfOffer(published) !== textOfOffer(offer);
 }

@@ -15,7 +15,7 @@ import { readProposal } from "./proposal.js";
 
 /**
  * Returns the output of a plan's item with all its fields, whatever the agent wrote. Everything that shows a plan must
- * use this, because the file keeps the agent's own output.
+ * use this, because the agent's output is stored unchecked.
  */
 export function readPlan(output: unknown): PlanOutput {
   const plan = looseRecord(output, "title");

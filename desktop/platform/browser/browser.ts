@@ -103,8 +103,8 @@ export function createBrowser({ executable, profileDir, ports, env = process.env
 
   function start(args: string[]): Running {
     const child = spawn(executable, ["--remote-debugging-pipe", ...args], {
-      // In its own process group, otherwise Ctrl-C in the terminal would end the browser before its page has sent what
-      // the user typed.
+      // Start the browser in its own process group, otherwise Ctrl-C in the terminal would end it before its page has
+      // sent what the user typed.
       detached: true,
       stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"],
       env,
@@ -190,8 +190,8 @@ export type Browser = ReturnType<typeof createBrowser>;
 
 /**
  * Closes a page that we didn't open, such as a new window that a page wants. The refused page must run before it is
- * closed, otherwise the page that wanted it would freeze. Its requests are held, so that it sends and shows nothing.
- * All steps are sent at once, because the browser doesn't answer the second one while the page's first request is held.
+ * closed, otherwise the page that wanted it would freeze. We hold its requests, so that it sends and shows nothing. All
+ * steps are sent at once, because the browser doesn't answer the second one while the page's first request is held.
  */
 function refuse(self: Running, send: Tab["send"], targetId: string): void {
   const steps = [

@@ -101,7 +101,10 @@ export function originOf(url: string): string {
   return URL.canParse(url) ? new URL(url).origin : "null";
 }
 
-/** Sets the permissions. This is needed at each start, because browsers don't save them for us. */
+/**
+ * Allows notifications, and refuses the permissions in `REFUSED`. This is needed at each start, because browsers don't
+ * save these choices for us.
+ */
 export async function settlePermissions(tab: Tab, origin: string): Promise<void> {
   const set = (name: string, setting: "granted" | "denied") =>
     // Ignore errors, because a browser that doesn't know the permission won't ask the user for it either.

@@ -38,7 +38,7 @@ export interface BrowserWindowOptions extends WindowOptions {
 }
 
 const LOAD_LIMIT_MS = 30_000;
-/** How long to wait for a window to close. If its page hangs, it never does. */
+/** How long to wait for a window to close, because it never closes if its page hangs. */
 const CLOSE_LIMIT_MS = 2_000;
 const CRASH_PAUSE_MS = 60_000;
 

@@ -36,7 +36,7 @@ export async function resolveClaudeBinary(): Promise<string | null> {
   const [program, args] =
     process.platform === "win32"
       ? ["where", ["claude"]]
-      : // Ask the shell, because only it knows its own search path. This is safe because the command is constant.
+      : // Use a shell, because `command` is built into it. This is safe, because the text here is constant.
         ["/bin/sh", ["-c", "command -v claude"]];
   const { code, stdout } = await runProcess(program, args, { timeoutMs: LOOKUP_LIMIT_MS });
   if (code !== 0) return null;
@@ -55,7 +55,7 @@ export function noProjectCwd(): string {
 
 /**
  * Returns how to start the agent. Except on Windows it's started by its name, so that the process list looks as if a
- * user had started it. The environment must then come from `withAgentFolder`.
+ * user had started it. The environment must then come from `withAgentFolder`, otherwise the name may not be found.
  */
 export function buildClaudeSpawn(
   agentPath: string | null,

@@ -154,8 +154,8 @@ describe("a link to the user's own settings", () => {
     const refusal = `${FILE} leads out of ${workspace}. Nothing was written there.`;
     await expect(installAgentHooks(workspace, target, cli)).rejects.toThrow(refusal);
     await expect(installScopeCheckHook(workspace, "site", cli)).rejects.toThrow(refusal);
-    // The settings that the link leads to may contain another card's hooks. They report nothing about this card, and
-    // aren't ours to remove.
+    // The link may lead to settings with another card's hooks. These hooks must not count as this card's, and must
+    // stay.
     const { hooks } = agentHooksSettings(target, cli);
     const left = JSON.stringify({ hooks: { ...hooks, [PROMPT]: [own("check # plenara-scope-check")] } });
     writeFileSync(settingsLocalPath(workspace), left);

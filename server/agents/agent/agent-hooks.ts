@@ -31,7 +31,7 @@ export interface HookGroup {
 const ACTIVITY_COMMENT = "plenara";
 const MEMORY_CAPTURE = "plenara-memory-capture";
 const SCOPE_CHECK = "plenara-scope-check";
-/** Identifies the activity hooks, no matter which version of Plenara wrote them. */
+/** The commands of all activity hooks contain this, no matter which version of Plenara wrote them. */
 const ACTIVITY_MARK = "'hooks' 'ingest'";
 
 const PROMPT_EVENT = "UserPromptSubmit";
@@ -103,7 +103,8 @@ export async function installScopeCheckHook(
 }
 
 /**
- * Does nothing if there is no such hook, if the settings can't be parsed, or if they don't belong to this workspace.
+ * Removes the hook of `installScopeCheckHook`. Does nothing if there is none, if the settings can't be parsed, or if
+ * they don't belong to this workspace.
  */
 export async function removeScopeCheckHook(workspace: string): Promise<void> {
   try {
@@ -136,7 +137,7 @@ async function changeHooks(workspace: string, edit: (hooks: HookEdit) => void): 
   await mkdir(dirname(path), { recursive: true });
   await changeForeignJson(path, (settings) => {
     const before = settings?.hooks ?? {};
-    // The hooks have an unknown format, so we can't add any without breaking them.
+    // The user's hooks have a format that we don't know, so adding ours could break them.
     if (!isObject(before)) throw new UnreadableFileError(path);
     const hooks: JsonObject = { ...before };
     edit({

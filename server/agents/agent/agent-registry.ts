@@ -24,7 +24,9 @@ export interface AgentDescriptor {
   /** Whether the agent stores its conversations in files that we can find. */
   transcript: boolean;
   reportsUsage: boolean;
-  /** Which of a folder's files this agent would run or obey, so that the user must trust them. */
+  /**
+   * Which of a folder's files this agent would run or obey. The user has to trust them before the agent starts there.
+   */
   trustScope: Exclude<TrustScope, "git">;
   /** The command to show if the agent is missing or not signed in. */
   install: string;
@@ -69,7 +71,7 @@ const cursor: AgentDescriptor = {
 
 export const AGENTS: readonly AgentDescriptor[] = [claude, cursor];
 
-/** Returns the agent with this id. Defaults to Claude. */
+/** Returns the agent with this id, or Claude if the id is empty or unknown. */
 export function getAgentDescriptor(id?: string | null): AgentDescriptor {
   return AGENTS.find((agent) => agent.id === id?.trim()) ?? claude;
 }

@@ -17,7 +17,7 @@ export interface AgentRunOptions {
 /** How a run without a terminal ended, and its output. */
 export interface AgentRun {
   end: "exited" | "timeout" | "aborted" | "not-started";
-  /** Null if the agent didn't end by itself. */
+  /** Null if the agent was stopped or didn't start. */
   exitCode: number | null;
   stdout: string;
   /** Contains the reason if the agent couldn't be started. */
@@ -54,7 +54,7 @@ export function runClaude(args: readonly string[], options: AgentRunOptions): Pr
   return runAgent("claude", args, options);
 }
 
-/** Matches the errors of a program that never started. An agent that ran prints something else. */
+/** Matches the error output if a program couldn't be started. A program that did start prints something else. */
 const START_FAILURE = /^(?:spawn\b.* E[A-Z0-9]+|The argument .*|Cannot pass a line break .*)$/s;
 
 function endOf({ code, timedOut, stdout, stderr }: ProcessResult, isAborted: boolean): AgentRun["end"] {

@@ -61,7 +61,7 @@ interface JsonSettings {
 
 const FLAGS = ["--executablePath", "--executable-path", "-e", "--channel"];
 
-/** Returns those arguments of the devtools server that choose a browser. */
+/** Finds the devtools server in some settings, and returns those of its arguments that choose a browser. */
 function browserFlags(settings: unknown): string[] {
   const servers = isObject(settings) && isObject(settings.mcpServers) ? settings.mcpServers : {};
   const server = Object.hasOwn(servers, SERVER) ? servers[SERVER] : null;

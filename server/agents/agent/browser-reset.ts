@@ -60,7 +60,8 @@ export async function resetChromeDevtoolsMcp(
   let locksRemoved = 0;
   for (const lock of LOCKS) {
     const path = join(profile, lock);
-    // Check for the links themselves, because these locks are links that lead nowhere once their browser is gone.
+    // Don't follow the locks when checking for them, because they are links that lead nowhere once their browser is
+    // gone.
     if ((await entryExists(path)) && (dryRun || (await remove(path)))) locksRemoved++;
   }
   return { killed, locksRemoved, profileExists, warnings, dryRun };

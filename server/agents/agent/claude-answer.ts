@@ -2,7 +2,7 @@ import { isObject, parseJson } from "../../../common/json.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import type { AgentRun } from "./agent-run.js";
 
-/** A run that has ended. If `end` is undefined, its error output contains how it ended, as written by `errorOutput`. */
+/** A run that has ended. If `end` is undefined, `stderr` comes from `errorOutput` and says how the run ended. */
 export type FinishedRun = Omit<AgentRun, "end"> & Partial<AgentRun>;
 
 export interface GivenAnswer {
@@ -24,8 +24,8 @@ export interface NoAnswer {
 const MAX_REASON_CHARACTERS = 500;
 
 /**
- * Returns Claude's answer from a run in print mode, or the reason why there is none. The exit code isn't enough to know
- * that, because Claude may refuse and still exit with 0.
+ * Returns Claude's answer from a run in print mode, or the reason why there is none. Don't go by the exit code alone,
+ * because Claude may refuse and still exit with 0.
  */
 export function claudeAnswer(run: FinishedRun): GivenAnswer | NoAnswer {
   const parsed = parseJson(run.stdout);

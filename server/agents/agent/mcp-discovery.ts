@@ -14,7 +14,10 @@ export interface McpServer {
   source: McpServerSource;
 }
 
-/** Rather long, because the agent checks whether each server works before it answers. */
+/**
+ * How long to wait for the agent's list of servers. Rather long, because the agent first checks whether each server
+ * works.
+ */
 const LIST_LIMIT_MS = 10_000;
 const REFRESH_AFTER_MS = 5 * 60_000;
 
@@ -49,7 +52,7 @@ export async function listMcpServers(projectFolder?: string | null): Promise<Mcp
 
 async function lookUp(known: Knowledge, projectFolder: string | null | undefined): Promise<McpServer[]> {
   const servers = await discoverMcpServers(projectFolder);
-  // If only the files had an answer, ask the agent again next time.
+  // Only remember what the agent itself listed. If the servers come from files, ask the agent again next time.
   if (servers.some(({ source }) => source === "claude-cli")) {
     known.servers = servers;
     known.takenAtMs = Date.now();
@@ -78,7 +81,9 @@ async function mcpListFromCli(): Promise<McpServer[]> {
   return exitCode === 0 ? sorted(parseMcpList(stdout).map((name) => [name, "claude-cli"])) : [];
 }
 
-/** In "plugin:x:docs: npx docs - ✓ Connected", the server's name is "plugin:x:docs". */
+/**
+ * Matches a line of the agent's list. In "plugin:x:docs: npx docs - ✓ Connected", the server's name is "plugin:x:docs".
+ */
 const LISTED_SERVER = /^(.+?):\s+.+\s-\s/;
 
 function parseMcpList(text: string): string[] {

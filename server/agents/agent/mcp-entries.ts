@@ -18,8 +18,8 @@ export interface HttpMcpServer {
 export type McpServerEntry = CommandMcpServer | HttpMcpServer;
 
 /**
- * Returns the entry for a server of the team cloud. The agent inserts the token from its environment, so the file
- * contains none.
+ * Returns the entry for a server of the team cloud. It contains no token, because the agent inserts that from its
+ * environment.
  */
 export function httpMcpServerEntry(url: string): HttpMcpServer {
   return { type: "http", url, headers: { Authorization: `Bearer \${${CLOUD_TOKEN}}` } };
@@ -54,8 +54,8 @@ export function npxCommand(
   platform: NodeJS.Platform = process.platform,
 ): CommandMcpServer {
   const folder = getNpxDir();
-  // On Windows only the command interpreter can start npx. It searches the current folder first, so leave the agent's
-  // folder before that.
+  // On Windows only cmd.exe can start npx. It searches the current folder first, so change to our own folder before
+  // that.
   if (platform === "win32") {
     const enter = ["md", folder, "2>nul", "&", "cd", "/d", folder, "&&"];
     return { command: "cmd", args: ["/d", "/c", ...enter, "npx", "-y", spec, ...args] };

@@ -29,7 +29,10 @@ export interface CallOptions {
   timeoutMs?: number;
 }
 
-/** Asks the agent for an answer that matches the schema. If the answer doesn't match, asks once more. */
+/**
+ * Asks the agent for an answer that matches the schema. If the answer doesn't match, asks once more. Throws if the
+ * second answer doesn't match, either.
+ */
 export type StructuredCall = <T>(
   agent: LoadAgent,
   systemPrompt: string,
@@ -67,7 +70,10 @@ export function createStructuredCall(runner: AgentRunner = agentProcessRunner): 
 
 export const structuredAgentCall = createStructuredCall();
 
-/** Checks whether the agent can answer at all. Call this after it failed with a text that may be the cause. */
+/**
+ * Checks whether the agent can answer at all. Call this after a prompt has failed, to find out whether its text was the
+ * cause.
+ */
 export async function agentAnswers(
   agent: LoadAgent,
   runner: AgentRunner = agentProcessRunner,

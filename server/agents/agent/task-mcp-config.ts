@@ -32,7 +32,7 @@ export interface TaskMcpContext {
   cloudSynced: boolean;
   cli: CliInvocation;
   mcpTransport: "http" | "stdio";
-  /** The team cloud's address; may be empty. */
+  /** The team cloud's address. Empty if none is set up. */
   workersUrl: string;
   /** Folders whose settings may choose the browser to start. */
   browserLookupPaths: string[];
@@ -102,8 +102,8 @@ export async function removeTaskMcpConfig(taskId: string): Promise<void> {
 }
 
 /**
- * Returns the MCP servers for a card's agent. Leaves out those whose command this build doesn't have, because an agent
- * waits for each of its servers.
+ * Returns the MCP servers for a card's agent. Leaves out those whose command this build doesn't have, because the agent
+ * would wait for them.
  */
 async function serversOf(taskId: string, context: TaskMcpContext): Promise<[string, McpServerEntry][]> {
   const { slug, cli, marrowby, board, studio, rirorazServerPath } = context;

@@ -91,7 +91,7 @@ export async function whyNotMovable(
   if (owner) return worksElsewhere(owner);
   const branch = await findOpenWork(ctx, slug, card);
   if (branch) return `Its work is on ${branch}. Complete it first, or duplicate it and move the copy.`;
-  // An agent that only waits for its user doesn't prevent the move, which ends it.
+  // Allow the move if the agent only waits for its user. The move then ends the agent.
   const session = await (await ctx.getSessionManager(slug)).get(card.id);
   const isThere = session?.state === "running" || ctx.terminalManager.isAlive(card.id);
   const isAtWork = isThere && (!session || hasMoreToDo(session));

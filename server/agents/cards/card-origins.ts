@@ -31,7 +31,7 @@ const OWN_PROJECT: OriginRules = {
 
 /** Where cards come from. All code that creates a card must name one of these origins. */
 export const CARD_ORIGINS = {
-  /** New Task, and cards that the page creates in the same way. */
+  /** Cards from the form "New Task", and others that the page creates in the same way. */
   form: BY_HAND,
   copy: { ...BY_HAND, isClaudes: true },
   /** A card that was moved here from another project's board. */

@@ -4,7 +4,10 @@ import type { AgentsContext } from "../context.js";
 
 type Named = Pick<Card, "primaryAssigneeName" | "primaryAssigneeSub" | "primaryAssigneeUserId">;
 
-/** The person that is named on a card. The name is from the team cloud, from git or from the computer. */
+/**
+ * The person that is named on a card. Null if there is none. The name is from the team cloud, from git or from the
+ * computer.
+ */
 export function ownerOf({ primaryAssigneeName: name, primaryAssigneeSub: sub }: Named): CardOwner | null {
   return name ? { name, ...(sub && { sub }) } : null;
 }
@@ -14,9 +17,10 @@ export function isSameOwner(one: CardOwner, other: CardOwner): boolean {
 }
 
 /**
- * Returns who has taken a card over from this machine. Null if nobody has. Compares the name on the card with those
- * that this machine wrote there, and asks no service, so that hooks can call this. If Teamwork has assigned the card,
- * only the account id (`sub`) counts: each start writes it, and changing the assignment by hand clears it.
+ * Returns who has taken a card over from this machine. Null if nobody has, or if that can't be known. Compares the
+ * card's owner with those that this machine wrote on the card, and asks no service, so that hooks can call this. If the
+ * card is assigned in Teamwork, compares only the account id (`sub`), because a colleague's start then changes nothing
+ * else.
  */
 export function takenOverBy(card: Named, takenAs: readonly CardOwner[] | null | undefined): CardOwner | null {
   const owner = ownerOf(card);

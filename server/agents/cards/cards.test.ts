@@ -164,7 +164,7 @@ describe("a card that waits for another one", () => {
     expect(logged.mock.calls.map(([, , id]) => id)).toEqual([first.id]);
     const columnOf = async () => (await board.getCard(second.id))?.columnId;
     await expect.poll(columnOf, { timeout: 30_000 }).toBe("in-progress");
-    // The column changes first. An agent that starts after that would outlive the test.
+    // Also wait for the agent. It starts after the column has changed, and would otherwise outlive the test.
     await expect.poll(() => ctx.terminalManager.isAlive(second.id), { timeout: 30_000 }).toBe(true);
     await ctx.terminalManager.killSession(second.id);
   });

@@ -32,7 +32,7 @@ export interface ColumnChange {
 export interface ChangedColumn {
   /** The card before the move. Null if there is no such card, and nothing was moved. */
   card: Readonly<Card> | null;
-  /** Set if the card was moved to Done without being completed. */
+  /** Says whether work is left unmerged, if the card was moved to Done without being completed. */
   unmerged?: UnmergedWork;
 }
 
@@ -70,8 +70,8 @@ export async function changeColumn(
 }
 
 /**
- * Moves a card out of the trash. Holds the card's lock, because the trash may be emptied at the same moment. That
- * either deletes the card first, or leaves it alone.
+ * Moves a card out of the trash. Holds the card's lock, because the trash may be emptied at the same moment. The card
+ * is then either deleted first, or left alone.
  */
 function takeOutOfTrash(board: BoardStore, cardId: string, columnId: string): Promise<void> {
   return withCardLock(cardId, async () => {

@@ -80,6 +80,6 @@ async function hasBranch(repo: string, name: string, prefixes: readonly string[]
   if (!isBranchName(name)) return false;
   const patterns = prefixes.map((prefix) => `refs/${prefix}${name}`);
   const { stdout } = await gitRead(repo, ["for-each-ref", "--format=%(refname)", ...patterns]);
-  // For "release", git also lists "release/2".
+  // Compare the names, because git also lists "release/2" for "release".
   return stdout.split("\n").some((ref) => ref.endsWith(`/${name}`));
 }

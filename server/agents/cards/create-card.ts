@@ -38,7 +38,7 @@ export interface CardRequest {
 
 export type CardMakerContext = Pick<AgentsContext, "config" | "registry" | "getBoardManager" | "teamwork">;
 
-/** Every new card is created here, either completely or not at all. */
+/** Creates a card, either completely or not at all. Use this for every new card. */
 export async function createCard(
   ctx: CardMakerContext,
   { slug, origin, card, wish, complete }: CardRequest,
@@ -46,7 +46,7 @@ export async function createCard(
   const { asks, column } = rulesOf(origin);
   const project = await ctx.registry.get(slug).catch(() => null);
   const board = wholeBoard(await ctx.getBoardManager(slug));
-  // If the project doesn't exist, its board says so when the card is added.
+  // If the project doesn't exist, any column will do, because adding the card then throws an error anyway.
   const usualColumn = () => (project ? columnForNewCard(board, column) : BACKLOG_COLUMN);
   const input = {
     ...card,

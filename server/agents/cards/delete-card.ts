@@ -24,8 +24,8 @@ interface Deletion {
 }
 
 /**
- * Deletes a card permanently. Throws if somebody works on it on another machine, or if its session is open, unless the
- * card is in the trash or was moved to another board.
+ * Deletes a card permanently. Throws if somebody works on it on another machine. Also throws if its session is open,
+ * unless the card is in the trash. Skips both checks if the card was moved to another board.
  */
 export async function deleteCard(
   ctx: AgentsContext,
@@ -122,7 +122,7 @@ export async function emptyTrash(
  */
 async function retargetOpenCards(board: BoardStore): Promise<void> {
   const open = await board.getCards(undefined, { excludeColumns: [DONE_COLUMN] });
-  // One after another, since a trashed card may have begun from the branch of another one.
+  // Go through the cards one after another, because a trashed card may itself be based on another trashed card.
   for (const id of new Set(open.flatMap(parentCardsOf))) {
     const card = await board.getCard(id);
     if (card?.columnId === TRASH_COLUMN) await retargetDependents({ board }, card);

@@ -43,7 +43,7 @@ export function findOwnerTask(
   }
   const other = takenOverBy(card, takenAs);
   if (!other || !isAgentThere) return null;
-  // A user who was told that a colleague has started is also told when they have finished.
+  // Tell the user when a colleague works on the card, and again when the colleague has finished.
   const notice = isOpen ? other.name : `${other.name}: done`;
   if (notice === toldOfOther) return null;
   return async () => {

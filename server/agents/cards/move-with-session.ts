@@ -6,8 +6,8 @@ import { wholeBoard } from "../../store/board/whole-board.js";
 export type WorkColumn = typeof IN_PROGRESS_COLUMN | typeof REVIEW_COLUMN;
 
 /**
- * Moves a card together with its session. Does nothing else, because agents wait for the hooks that call this. Use
- * `changeColumn` for every other move.
+ * Moves a card to the column that matches its session. Does nothing else, because agents wait for the hooks that call
+ * this. Use `changeColumn` for every other move.
  */
 export async function moveWithSession(
   board: ProjectBoard,

@@ -88,7 +88,7 @@ async function commitsOf(
   { repoPath }: Readonly<ProjectMeta>,
   card: Readonly<Card> | null,
 ): Promise<BranchCommit[] | undefined> {
-  // If the card was in Done before, its commits have been added already.
+  // Skip a card that was in Done before, because its commits have already been added.
   if (!card || card.columnId === DONE_COLUMN || card.repos?.length) return;
   const workspace = (await (await getSessionManager(slug)).get(card.id))?.workspacePath;
   if (!workspace || workspace === repoPath) return;

@@ -17,7 +17,7 @@ export interface Taking {
    * because nobody else reads the names there.
    */
   names: readonly CardOwner[];
-  /** Who else has taken the card, according to the given state of it. Null if nobody has. */
+  /** Who else has taken the card, as far as the given version of the card shows. Null if nobody has. */
   takenBy(card: Readonly<Card>): CardOwner | null;
   /** Restores the card if its agent doesn't start after all. Keeps what others have changed in the meantime. */
   giveBack(): Promise<void>;
@@ -25,7 +25,8 @@ export interface Taking {
 
 /**
  * Names this machine's user on a card. That name is the only record of whose work a shared card is. Also moves the card
- * to In Progress if its agent has something to do. Call this before creating the worktree, because that takes a while.
+ * to In Progress if its agent has something to do. Call this before creating the worktree, because that takes a while,
+ * and a colleague could start the card in the meantime.
  */
 export async function takeCard(
   ctx: Pick<AgentsContext, "getCloudConfig">,

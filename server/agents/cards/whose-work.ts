@@ -50,7 +50,7 @@ export async function whoseWork(
   return { kind: "taken over", owner: await nameOfOther(ctx, card, owner), isThisPerson };
 }
 
-/** Whether a colleague has continued the work that is here. */
+/** Whether a colleague has continued this machine's work on the card. */
 async function isOthersNow(
   ctx: AgentsContext,
   card: Readonly<Card>,

@@ -46,7 +46,7 @@ export async function writeOwner(
   if (!cloud && !project.cloudSynced) return [];
   const { owner: own, isSure } = await (project.cloudSynced ? nameHere(ctx, project) : nameSoon(cloud));
   const written = isSure ? undefined : (await session.sessions.get(card.id))?.takenAs;
-  // A name that the cloud reported earlier is better than git's.
+  // Keep a name that the team cloud reported earlier, because it is better than git's.
   const known = earlier && written?.some((name) => isSameOwner(name, earlier)) ? earlier : null;
   const owner = known ?? (isSure || project.cloudSynced ? own : null);
   if (owner && !(earlier && isSameOwner(earlier, owner))) await writeName(board, card.id, owner);

@@ -531,7 +531,7 @@ it("says which of several repositories refused a push, until pushing again succe
   });
   expect(await pushAgain(folder, "main")).toEqual({ state: "pushed", branch: "main" });
   expect(await git(api, "rev-parse", "origin/main")).toBe(await git(api, "rev-parse", "main"));
-  // The same as after a restart: the program no longer knows which repository refused the push.
+  // The program has now forgotten which repository refused the push, as after a restart.
   expect(await pushAgain(folder, "main")).toEqual({
     state: "failed",
     branch: "main",

@@ -15,7 +15,8 @@ export interface ApproveOptions {
   /** What to do with uncommitted changes in the base's checkout: carry them over, or leave the work on its branch. */
   dirtyBase?: "carry" | "skip";
   /**
-   * Whether another agent asks for this. It can't see the card's terminal, so the card's own agent must have finished.
+   * Whether the request comes from another agent. That agent can't see the card's terminal, so the card's own agent
+   * must have finished.
    */
   isByAgent?: boolean;
   /**

@@ -316,7 +316,7 @@ it("doesn't mistake a colleague's merged pull request for that of a card without
   expect(await complete()).toEqual({ ok: true, merged: [{ branch: "main" }] });
   expect(await git(folder, "show", "main:a.txt")).toBe("one\nmine");
 
-  // The same for a card that started from the team's code, which the local base doesn't have yet.
+  // A card that started from the team's code isn't mistaken for merged either, although the local base lacks that code.
   const theirs = await commit(team, { "b.txt": "theirs\n" });
   await git(team, "push", "--quiet", "origin", "main", "main:refs/heads/theirs");
   await git(folder, "fetch", "--quiet");

@@ -24,7 +24,7 @@ export async function checkPushedWork(
   { skipBaseSync, dirtyBase }: Pick<ApproveOptions, "skipBaseSync" | "dirtyBase">,
 ): Promise<Blocked | PushedWorkStatuses> {
   const pushedStatuses = new Map<CardRepository["repo"], PushedWorkStatus>();
-  // The user has already seen the status and decided.
+  // Skip the check if the user has already seen the status and decided.
   if (skipBaseSync || dirtyBase === "skip") return pushedStatuses;
   const found = await Promise.all(
     // Check repositories without a worktree as well, because the card's branch may still exist there.

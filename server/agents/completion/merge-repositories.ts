@@ -142,8 +142,8 @@ async function filesBeside({ work: { workspace, repositories } }: Merge): Promis
 }
 
 /**
- * With several repositories, returns only a refused push, since successful ones need no message. Names all repositories
- * where the same happened, because pushing again retries them together.
+ * Returns the result of the push. With several repositories, only returns a refused push, since successful ones need no
+ * message. Names all repositories where the same happened, because pushing again retries them together.
  */
 function pushOf(mergedRepositories: readonly Landed[]): PushResult | undefined {
   const [only] = mergedRepositories;

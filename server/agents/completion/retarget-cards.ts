@@ -53,9 +53,9 @@ export async function retargetDependents(
 const STATUS_TIMEOUT_MS = 20_000;
 
 /**
- * Retargets the cards that are based on a closed card if its pull request has been merged since, or on a trashed card,
- * whose branch will be deleted. Returns the title of a trashed card with unmerged work, because the cards that are
- * based on it will merge that too; otherwise null. The caller must hold that card's lock. Never throws.
+ * Gives the cards that are based on this card's branch another base if this card is in the trash, or if it is in Done
+ * and its work has been merged since. Returns the title of a trashed card with unmerged work, because completing the
+ * other cards merges that too. Otherwise null. The caller must hold this card's lock. Never throws.
  */
 export async function retargetIfMergedSince(session: SessionContext, cardId: string): Promise<string | null> {
   const { board, project } = session;

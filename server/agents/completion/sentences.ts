@@ -110,15 +110,17 @@ export function changedSinceText(files: readonly string[]): string {
   return `${fileListText(files)} ${have} changed since this card's work was merged.`;
 }
 
-/** Like `newFilesText`, but for designers, who may not know what a worktree is. */
+/**
+ * Tells a designer which new files aren't saved yet, without mentioning worktrees, because designers may not know them.
+ */
 export function unsavedDesignText(files: readonly string[]): string {
   const [are, they] = files.length === 1 ? ["is", "It is"] : ["are", "They are"];
   return `${counted(files.length, "file")} ${are} not saved with this design yet. ${they} ${fileListText(files)}.`;
 }
 
 /**
- * Like `newFilesText`, but for an agent that completes another card. Its tool doesn't offer this choice, but the agent
- * can commit the files itself.
+ * Asks an agent that completes another agent's card to commit the new files. Users can also leave new files out, but
+ * the agent's tool doesn't offer that.
  */
 export function newFilesTextForAgent(files: readonly string[], workspace: string): string {
   const them = files.length === 1 ? "it" : "them";

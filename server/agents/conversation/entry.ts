@@ -27,7 +27,8 @@ export interface AnswerUse {
 }
 
 /**
- * One line of a conversation's file. The agent's vendor can change that format at any time, so only this file knows it.
+ * One line of a conversation's file. Only this module knows the format, because the agent's vendor can change it at any
+ * time.
  */
 export interface ConversationEntry {
   /** Empty if the entry has none. */
@@ -90,7 +91,7 @@ function withoutPictures(line: string): string {
     const begin = line.indexOf(PICTURE_BEGINS, at) + PICTURE_BEGINS.length;
     const end = begin < PICTURE_BEGINS.length ? -1 : line.indexOf('"', begin);
     if (end < 0) return kept + line.slice(at);
-    // If the quote is escaped, the text before it isn't a picture, so keep it.
+    // If the quote is escaped, this is an ordinary text and not a picture, so keep it.
     kept += line.slice(at, line[end - 1] === "\\" ? end : begin);
     at = end;
   }

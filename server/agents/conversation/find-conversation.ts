@@ -115,7 +115,7 @@ export async function newestConversation(workspace: string): Promise<Conversatio
  */
 export const START_SLACK_MS = 1_000;
 
-/** Returns the only conversation that started after a session. Null if there are several or none. */
+/** Returns the workspace's only conversation that was created since `startedAt`. Null if there are several or none. */
 async function onlyConversationSince(workspace: string, startedAt: string): Promise<Conversation | null> {
   const start = Date.parse(startedAt) - START_SLACK_MS;
   if (Number.isNaN(start)) return null;
@@ -126,7 +126,8 @@ async function onlyConversationSince(workspace: string, startedAt: string): Prom
 }
 
 /**
- * Returns the agent's id for a card's conversation. If none is recorded, finds the only possible one and records it.
+ * Returns the agent's id for a card's conversation. If none is recorded, but the workspace has only one conversation
+ * since the session's start, records and returns the id of that one.
  */
 export async function claudeSessionIdOf(
   sessions: Pick<SessionManager, "get" | "setClaudeSession">,

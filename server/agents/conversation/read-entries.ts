@@ -44,7 +44,7 @@ export interface NewEntries {
   entries: readonly ConversationEntry[];
   /** The position to continue from. It doesn't change if no further line is complete. */
   next: number;
-  /** Whether the file was shortened or replaced. If so, these are its first entries. */
+  /** Whether the file was shortened or replaced. If so, `entries` are the first ones in the file. */
   isReset: boolean;
 }
 
@@ -72,8 +72,8 @@ export async function entriesFrom(
   const lines = await readWholeLines(file, from, size, bytes);
   if (!lines) return { entries: [], next: from, isReset };
   const read = { entries: parseEntries(lines.text), next: lines.next, isReset };
-  // Only keep short additions. A reader that starts at the beginning reads the whole file, and no other reader needs
-  // that now.
+  // Only keep what was added last, because other readers will ask for it, too. Nobody else needs what a reader gets
+  // from the start of the file.
   if (from > 0 && lines.next - from <= MAX_KEPT_BYTES) {
     newest.set(key, read);
     if (newest.size > MAX_KEPT) newest.delete([...newest.keys()][0] ?? "");

@@ -1,6 +1,6 @@
 import type { ConversationEntry } from "./entry.js";
 
-/** Adds up what a conversation has used, entry by entry. */
+/** Adds up the tokens and the cost of a conversation, entry by entry. */
 export class UsageTotal {
   /** The first model that answered. */
   model: string | undefined;

@@ -6,8 +6,8 @@ export interface WholeLines {
   /** The lines, without the last line feed. */
   text: string;
   /**
-   * The position after these lines, in bytes of the file. The text's length isn't enough to calculate it, because that
-   * differs if the file is damaged.
+   * The position after these lines, in bytes of the file. Don't calculate it from the text, because that has another
+   * length if the file is damaged.
    */
   next: number;
 }

@@ -123,7 +123,7 @@ export class DevServerRun {
 
   /**
    * Searches for the server's address by its ports, because many servers don't print it, or only later. At the time
-   * limit, uses the agent's guess or a foreign address from the output.
+   * limit, uses the address that the agent expected, or one of another host from the output.
    */
   private async findAddress(pid: number, expectedUrl: string | null): Promise<void> {
     const { state, times } = this;

@@ -39,7 +39,7 @@ beforeEach(async () => {
 
 const propose = (answer: object) => steerAgent(sandbox.agentDir, { printAnswers: [{ answer }] });
 
-/** With the default times, only the server's own output can show its address. */
+/** With the default times, the ports are never searched, so the address must come from the server's output. */
 function openRuns(times = { searchMs: 60_000, pollMs: 60_000 }) {
   const runs = new DevServerRuns(times);
   open = runs;
@@ -65,7 +65,7 @@ it("reports a run from the installation to the address, and leaves nothing behin
   const state = await starting;
   expect(state).toMatchObject({ status: "running", command: "node dev.mjs", error: null });
   await eventually(() => state.url).toMatch(/^http:\/\/localhost:\d+\/app$/);
-  // The user and the cards can still check out the branch.
+  // The run hasn't checked out the branch itself, so that the user and the cards still can.
   await git(repoPath, "checkout", "--quiet", "draft");
 
   expect(stubbornChildren()).toHaveLength(1);

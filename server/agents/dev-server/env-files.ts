@@ -12,8 +12,8 @@ import { notePlaced, placedFiles } from "../memory/placed-files.js";
 const IGNORED = ["ls-files", "-z", "--others", "--ignored", "--exclude-standard", "--directory"];
 
 /**
- * Copies the `.env` files that git ignores into a project's copy, because most servers don't start without them. Keeps
- * the files that the branch itself has there. Never throws.
+ * Copies the `.env` files that git ignores into the dev server's copy of the repository, because most servers don't
+ * start without them. Keeps the branch's own files there. Never throws.
  */
 export async function copyEnvFiles(repoPath: string, copy: string): Promise<void> {
   try {

@@ -29,8 +29,9 @@ function runsDir(): string {
 }
 
 /**
- * Updates the project's own copy of the repository to a branch, including a card's uncommitted changes, and returns its
- * folder. The copy doesn't check out the branch itself, so that the user and the cards still can.
+ * Creates or updates the copy of the repository that a project's dev server runs in, and returns its folder. The copy
+ * contains the branch with a card's uncommitted changes. It doesn't check out the branch itself, so that the user and
+ * the cards still can.
  */
 export async function prepareCopy(
   { projectId, repoPath, branch }: CopyRequest,
@@ -92,7 +93,7 @@ async function commitAside(repoPath: string, branch: string): Promise<string | n
 async function removeStaleCopy(folder: string): Promise<void> {
   await mkdir(dirname(folder), { recursive: true });
   const link = await lstat(join(folder, ".git")).catch(() => null);
-  // Only a copy has `.git` as a file. If the user has a repository of their own in this folder, git refuses to
+  // Only delete our own copy, which has `.git` as a file. If this is another repository of the user, git will refuse to
   // overwrite it.
   if (link?.isFile()) await rm(folder, { recursive: true, force: true });
 }

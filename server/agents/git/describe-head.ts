@@ -12,7 +12,10 @@ export interface HeadCheckEntry {
   check: WorktreeHeadCheck;
 }
 
-/** Explains which worktrees aren't on their card's branch, and what moving that branch would do. */
+/**
+ * Tells the user which card branches can be moved to the commit of their worktree, and what completing the card then
+ * merges.
+ */
 export function describeBranchMoved(entries: readonly HeadCheckEntry[]): string {
   return joinTexts(entries, ({ dir, branch, base, pinned, check }) => {
     if (check.state !== "behind") return "";
@@ -35,7 +38,10 @@ function describeEffect(branch: string, base: string, pinned: boolean, commits: 
     : `Completing then puts these commits on ${base}: ${listOf(commits)}.`;
 }
 
-/** Explains why the branches can't be moved, and what the user has to do before completing the card again. */
+/**
+ * Tells the user which card branches can't be moved to the commit of their worktree, and what to do before completing
+ * the card again.
+ */
 export function describeBranchDiverged(entries: readonly HeadCheckEntry[]): string {
   return joinTexts(entries, ({ dir, branch, check }) => {
     if (check.state === "rebasing") {

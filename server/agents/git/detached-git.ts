@@ -29,8 +29,8 @@ const STDERR_AFTER_EXIT_MS = 1_000;
 
 /**
  * Runs a git command that uses the network. It may hang because of a server, a proxy or a helper, so it gets its own
- * process group, which is killed as a whole. Returns a failed command as a result, and only throws if a safety check
- * fails.
+ * process group, which is killed as a whole if it takes too long. Returns a failed command as a result, and only throws
+ * if a safety check fails.
  */
 export async function runDetachedGit(
   folder: string,

@@ -14,7 +14,8 @@ export async function isDiskDisconnected(folder: string): Promise<boolean> {
   const project = (await readProjects()).find(({ repoPath }) => repoPath === folder);
   if (!project) return false;
   if (project.repositoryAt === folder) return true;
-  // Older projects have no record of their repository. But if a card had a worktree, there was one.
+  // Older projects have no record of their repository. But if one of their cards had a worktree, there was a
+  // repository.
   const records = Object.values(await new SessionManager(project.slug).list());
   return records.some(({ workspacePath }) => isInside(workspacePath ?? "", getDefaultWorktreeDir()));
 }

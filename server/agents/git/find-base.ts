@@ -32,7 +32,8 @@ export async function findBase(repo: string, baseRef: string | null): Promise<Fo
   if (isLocal && branchRefs.local?.follows) return describe(name, branchRefs, []);
   const remotes = await gitRemotes(repo);
   if (isLocal) return describe(name, branchRefs, remotes);
-  // If the repository no longer has any remotes, assume that there was one called "origin".
+  // If the repository no longer has any remotes, assume that there was one called "origin", so that "origin/main" still
+  // means "main".
   const owners = (remotes.length > 0 ? remotes : ["origin"]).filter((remote) =>
     name.startsWith(`${remote}/`),
   );
@@ -67,7 +68,10 @@ async function readBranchRefs(repo: string, name: string): Promise<BranchRefs> {
   return branchRefs;
 }
 
-/** Returns "" for ".", which git reports as the remote of a branch that tracks another local one. */
+/**
+ * Git reports "." as the remote of a branch that tracks another local one. Returns "" in that case, because there is no
+ * remote.
+ */
 function nameOf(remote: string): string {
   return remote === "." ? "" : remote;
 }
@@ -79,8 +83,8 @@ function describe(
   owner?: string,
 ): FoundBase {
   const { follows, pushesTo } = local ?? {};
-  // A ref such as "origin/ann/login" usually belongs to the branch "ann/login" of "origin", not to "login" of a remote
-  // called "origin/ann".
+  // Only accept a remote with a slash in its name if git knows it. A ref such as "origin/ann/login" usually belongs to
+  // the branch "ann/login" of "origin", not to "login" of a remote called "origin/ann".
   const isRemote = (remote: string) =>
     !remote.includes("/") || remote === follows || remotes.includes(remote);
   const copies = new Map([...found].filter(([remote]) => isRemote(remote)));

@@ -5,7 +5,10 @@ import { gitRead } from "./run-git.js";
 
 const MAX_BYTES = 256 * 1024 * 1024;
 
-/** Returns the files in a checkout that git ignores although a commit contains them. */
+/**
+ * Returns the ignored files in a checkout that a commit contains as well, because git could overwrite them with the
+ * commit's version.
+ */
 export async function ignoredFilesOf(checkout: string, commit: string): Promise<string[]> {
   const names = ["ls-tree", "-r", "-z", "--name-only", commit];
   const { stdout: input } = await gitRead(checkout, names, { check: true, maxBytes: MAX_BYTES });

@@ -43,8 +43,8 @@ export interface UnlandedWork {
 }
 
 /**
- * Returns a card's branch and base if the branch has work that the base lacks. Otherwise null. For a card whose
- * worktree is gone.
+ * Returns a card's branch and base if the branch has work that the base lacks. Otherwise null. Only reads the
+ * repository, so this also works if the card's worktree is gone.
  */
 export async function findUnlandedWork(
   repo: string,

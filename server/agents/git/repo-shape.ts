@@ -29,7 +29,7 @@ export async function keepingOf(folder: string): Promise<Keeping> {
   const realPath = await realPathOf(folder);
   const { top, folders } = await findRepository(realPath);
   if (!folders || !(await entryExists(realPath))) return { kind: "none" };
-  // A bare repository.
+  // In a bare repository, git's own folder is the top folder.
   if (folders.gitDir === top) return { kind: "own" };
   // Only count the repository if it tracks files in this folder. Many people keep their settings in one that spans
   // their whole home folder but tracks only a few files.

@@ -35,7 +35,7 @@ export interface HeldLock {
 
 /**
  * Explains why a checkout is locked; null if git's message isn't about a lock. Even an old lock may be in use, because
- * a commit holds it while its hooks run. So we never delete the file and ask the user to do it.
+ * a commit holds it while its hooks run. So this never deletes the lock file, but asks the user to do it.
  */
 export async function heldLock(said: string): Promise<HeldLock | null> {
   const line = lockLine(said);

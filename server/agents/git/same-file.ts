@@ -24,7 +24,8 @@ async function haveSameBytes(a: string, b: string, one: Stats, other: Stats): Pr
         files[0].read(left, 0, PIECE_BYTES, at),
         files[1].read(right, 0, PIECE_BYTES, at),
       ]);
-      // The last chunk may be shorter. The buffers then still end with a part of the previous chunk, which was equal.
+      // Compare the whole buffers, even if the last chunk is shorter. They then still end with a part of the previous
+      // chunk, which was equal.
       if (read[0].bytesRead !== read[1].bytesRead || !left.equals(right)) return false;
     }
     return true;

@@ -11,8 +11,8 @@ export interface Seed {
 const AUTHOR = { name: "Plenara", email: "no-reply@plenara.invalid" };
 
 /**
- * Overrides settings of the user that could prevent the first commit: hooks, signatures and ignored files. Later
- * commits are the user's own and follow these settings.
+ * Overrides the user's settings that could prevent the first commit: hooks, signatures and ignored files. Later commits
+ * run the user's hooks and are signed as usual.
  */
 const WITHOUT_USERS_RULES = [
   ...["-c", "core.hooksPath=/dev/null"],

@@ -29,7 +29,7 @@ const STOPPED_HALF_WAY =
 /**
  * Removes what a failed fast-forward has written, because it would look like the user's changes. Git checks all files
  * first, but it stops half-way if the disk then fills up or a filter fails. Leaves files alone that the user has
- * changed since. Returns git's error. Null if the fast-forward failed for another reason.
+ * changed since. Returns git's error. Null if the fast-forward failed for any other reason, such as a lock.
  */
 export async function undoHalfMove(
   checkout: string,
@@ -63,8 +63,8 @@ export async function undoLockedMove(checkout: string, commit: string): Promise<
 const MOVE_MARK = "plenara-move";
 
 /**
- * Runs a merge into a checkout, and records the merged commit until git has finished. If the server is killed, the next
- * one then knows which files git may have written.
+ * Runs a merge into a checkout, and records the merged commit until git has finished. If this server is killed, the
+ * next server then knows which files git may have written.
  */
 export async function whileMoving<Result>(
   checkout: string,
@@ -103,7 +103,10 @@ async function markOf(checkout: string): Promise<string | null> {
   return git && join(git.gitDir, MOVE_MARK);
 }
 
-/** Resets the files that git has written or deleted on its way to `ref`. Returns whether there were any. */
+/**
+ * Resets the files that git has written or deleted while it was updating the checkout to `ref`. Returns whether there
+ * were any.
+ */
 async function putBack(checkout: string, ref: string): Promise<boolean> {
   const changes = await changesTo(checkout, ref);
   const kinds = await mapInParallel(changes, FILES_AT_ONCE, ({ file }) => kindOf(join(checkout, file)));
@@ -119,7 +122,7 @@ async function putBack(checkout: string, ref: string): Promise<boolean> {
   const added: string[] = [];
   const replaced: string[] = [];
   for (const [index, change] of changes.entries()) {
-    // A missing file counts as well, because git deletes the old file before it writes the new one.
+    // Also restore missing files, because git deletes the old file before it writes the new one.
     if (kinds[index] !== "missing" && !(await isWritten(change))) continue;
     (change.known === null ? added : replaced).push(change.file);
   }

@@ -45,7 +45,8 @@ export function worktreeExists(folder: string): Promise<boolean> {
 }
 
 /**
- * Whether a folder is the repository's main checkout, which belongs to the user. In linked worktrees `.git` is a file.
+ * Whether a folder is the repository's main checkout, which belongs to the user. In a linked worktree, `.git` is a file
+ * instead of a folder.
  */
 export function isMainCheckout(folder: string): Promise<boolean> {
   return isFolder(join(folder, ".git"));

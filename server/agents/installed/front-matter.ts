@@ -1,5 +1,5 @@
 const FIELD = /^\s*([\w-]+)\s*:(.*)$/;
-/** Matches the mark of a value that is on the lines below its field, such as `>-`. */
+/** Matches a mark such as `>-`, which means that a field's value is on the lines below it. */
 const BLOCK = /^[|>][-+\d]*(?:\s+#.*)?$/;
 
 /**

@@ -33,7 +33,7 @@ async function parseBoth(a: string, b: string, slices: Slices): Promise<[BugLog,
 }
 
 /**
- * Merges two logs: keeps each row once, removes noise, and sorts the rows so that every machine gets the same text.
+ * Merges two logs: keeps each row once, removes useless ones, and sorts them so that every machine gets the same text.
  * Null if either log is damaged.
  */
 export async function mergeBugLog(a: string, b: string, now = new Date()): Promise<string | null> {
@@ -85,7 +85,8 @@ function compareWeight(a: BugLogRow, b: BugLogRow): number {
     compareText(lastSeen(a), lastSeen(b)) ||
     textA.length - textB.length ||
     compareText(textA, textB) ||
-    // Now only the position of `occurrences` can differ, and even then every machine must choose the same row.
+    // Now the rows can only differ in where the field `occurrences` is in their JSON. Even then, every machine must
+    // choose the same row.
     compareText(JSON.stringify(a), JSON.stringify(b))
   );
 }
@@ -139,8 +140,8 @@ export async function localOrderBugLog(localText: string, mergedText: string): P
 }
 
 /**
- * Adds rows to the file's text. Null unless the file ends with its list of bugs and has each closing bracket on its own
- * line.
+ * Returns the file's text with additional rows. Null if the file doesn't end with its list of bugs, or if a closing
+ * bracket isn't on its own line.
  */
 function appendRows(text: string, log: BugLog, rows: unknown[]): string | null {
   const end = /(\r?\n)([ \t]*)\]\r?\n[ \t]*\}\s*$/.exec(text);

@@ -8,7 +8,7 @@ const STALE_STUB_MS = 24 * 3_600_000;
 const KEY_FIELDS = ["date", "timestamp", "error_message", "root_cause", "file"];
 const CONTENT_FIELDS = ["error_message", "root_cause", "fix", "file"];
 
-/** Returns a key that identifies a row in every copy of the log. Null if the value isn't a row. */
+/** Returns a key that identifies a row in every copy of the log. Null if the value isn't a row, or is an empty one. */
 export function bugRowKey(row: unknown): string | null {
   if (!isObject(row)) return null;
   return typeof row.id === "string" ? row.id : syntheticBugKey(row);
@@ -36,7 +36,7 @@ export interface CleanedBugs {
   };
 }
 
-/** Removes what hooks and checks left in the log, and merges rows with the same content. */
+/** Removes useless rows that hooks and checks have left in the log, and merges rows with the same content. */
 export function cleanBugRows(rows: readonly BugLogRow[], now: Date): CleanedBugs {
   let kept = [...rows];
   const drop = (isNoise: (row: BugLogRow) => boolean) => {

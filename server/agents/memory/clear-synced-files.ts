@@ -23,7 +23,7 @@ import {
   workspacesAround,
 } from "./synced-workspace.js";
 
-/** Returns the folder where users find files that only a removed worktree had. */
+/** Returns the folder where files are kept that only a removed worktree had, so that users can still find them. */
 export function conflictsDir(taskId: string): string {
   return join(homedir(), ".plenara", "conflicts", assertPlainName(taskId, "card id"));
 }

@@ -1,6 +1,6 @@
 import { parse } from "node:path";
 
-/** Replaces the timestamp in a conflict copy's name while the memory sync is still writing the copy. */
+/** Marks a conflict copy that the memory sync is still writing. Its name contains this instead of the timestamp. */
 export const HALF_WRITTEN = "part";
 
 /**
@@ -13,7 +13,8 @@ export function conflictName(path: string, stamp = new Date().toISOString().repl
 }
 
 /**
- * Checks whether a path is a conflict copy. It needs a timestamp, because "merge.conflict.test.ts" is an ordinary file.
+ * Checks whether a path is a conflict copy. Its name must contain a timestamp or `HALF_WRITTEN`, because
+ * "merge.conflict.test.ts" is an ordinary file.
  */
 export function isConflictName(path: string): boolean {
   return /\.conflict\.(?:part|\d{4}-\d\d-\d\d(?:T[\d-]+Z)?)(?:\.[^./\\]*)?$/.test(path);

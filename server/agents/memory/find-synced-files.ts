@@ -21,7 +21,7 @@ export async function discoverExtraBrainFiles(
   return [...new Set(found.flat())].filter((path) => isSyncedBrainPath(path, extraPaths));
 }
 
-/** Returns the files that the project itself lists, if they exist. */
+/** Returns the files in the project's list of additional files (`syncExtra`), if they exist. */
 async function discoverSkerrowFiles(workspace: string, extraPaths: readonly string[]): Promise<string[]> {
   const paths = extraPaths.map((path) => path.replaceAll("\\", "/"));
   const areThere = await Promise.all(paths.map((path) => entryExists(join(workspace, path))));

@@ -114,8 +114,8 @@ function uniteSections(parts: Iterable<[string, Section]>, preamble: ReadonlySet
 }
 
 /**
- * Sorts rows by time. Sorts them by text before that, because rows without a time have no clear position among the
- * others, and every machine must get the same order.
+ * Sorts rows by time. Rows without a time have no clear position among the others, so all rows are sorted by text
+ * first. Otherwise each machine could get another order.
  */
 function inTimeOrder(rows: Iterable<string>): string[] {
   return [...rows].sort(compareNames).sort((a, b) => {

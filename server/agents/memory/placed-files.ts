@@ -27,7 +27,7 @@ interface PlacedFiles {
   folder: string;
   /** When the folder was created. This distinguishes it from a later folder at the same path. */
   bornAt: string;
-  /** By their paths in the folder. */
+  /** The files, by their paths in the folder. */
   files: Record<string, Placed>;
 }
 

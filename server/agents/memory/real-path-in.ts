@@ -6,8 +6,8 @@ import { entryExists } from "../../lib/file-there.js";
 import { isInside } from "../../lib/paths-inside.js";
 
 /**
- * Returns the real path of a file in a workspace, even if the file doesn't exist. Null if it's outside of the workspace
- * or can't be determined. A repository may contain links to anywhere, even to paths where nothing exists yet.
+ * Returns the real path of a file in a workspace, even if the file doesn't exist. Null if the path leads out of the
+ * workspace or can't be determined, for example because it contains a link to a path where nothing exists yet.
  */
 export async function realPathIn(workspace: string, path: string): Promise<string | null> {
   try {

@@ -32,14 +32,17 @@ export function isSyncedBrainPath(path: string, extraPaths: readonly string[]): 
   );
 }
 
-/** Checks whether the project itself lists a file. Such a file is synced wherever it is. */
+/**
+ * Checks whether a file is in the project's list of additional files (`syncExtra`). Such a file is synced wherever it
+ * is.
+ */
 export function isNamedByProject(path: string, extraPaths: readonly string[]): boolean {
   return extraPaths.some((extra) => withSlashes(extra) === withSlashes(path));
 }
 
 /**
- * Checks whether a file is a CLAUDE.md that the project doesn't list itself. The sync is careful with such a file,
- * because agents follow it wherever it is, and many libraries have one.
+ * Checks whether a file is a CLAUDE.md that isn't in the project's list of additional files. The sync is careful with
+ * such a file, because agents follow it wherever it is, and many libraries have one.
  */
 export function areInstructions(path: string, extraPaths: readonly string[]): boolean {
   return lastSegment(withSlashes(path)) === "CLAUDE.md" && !isNamedByProject(path, extraPaths);

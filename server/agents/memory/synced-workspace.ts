@@ -83,7 +83,7 @@ export async function openSyncedWorkspace(
   });
 }
 
-/** Lets the sync write again, because an agent starts to work here. */
+/** Lets the sync write into a workspace again. Call this when an agent starts to work there. */
 export async function reopenWorkspace(folder: string): Promise<void> {
   if (!(await syncedWorkspace(folder))?.closed.length) return;
   await withWorkspaceLock(folder, () => changeSyncedWorkspace(folder, () => ({ closed: [] })));

@@ -13,7 +13,10 @@ import { getTypedLinesPath } from "../../store/paths.js";
 interface TypedLines {
   /** Checksums of lines that are about to be submitted, the latest at the end. */
   typed: string[];
-  /** Checksums of the cards' lines that the memory already has, because a restart types the same prompts again. */
+  /**
+   * Checksums of the cards' lines that the memory already has. They mustn't be added again when a restart types the
+   * same prompts.
+   */
   said: string[];
 }
 

@@ -22,8 +22,8 @@ import { KEEP_OPEN_EDITS } from "./try-merge.js";
 export { prepareCarry } from "./merge-carried-file.js";
 
 /**
- * Moves a user's checkout forward to the commit that follows these arguments. Without `--quiet`, git would die writing
- * to a server that has exited, with half of the files updated.
+ * Moves a user's checkout forward to the commit that follows these arguments. Without `--quiet`, git would report its
+ * progress, and die with half of the files updated if the server has exited.
  */
 export const FAST_FORWARD = ["merge", "--quiet", "--ff-only", ...KEEP_OPEN_EDITS, "--end-of-options"];
 
@@ -54,7 +54,7 @@ export async function carryLocalChanges(
   let isCopyNeeded = false;
   try {
     const index = await indexFor(checkout, ref, edits);
-    // Do everything that needs disk space before the first change.
+    // Do everything that needs disk space before the first change, because the disk may be full.
     for (const edit of edits) {
       await write(join(backup, edit.file), edit.original, 0o600);
       await write(edit.nextPath, edit.next, modeFor(edit, index));
@@ -94,7 +94,8 @@ async function copyWritten(edits: readonly Edit[], backup: string): Promise<stri
       (await holds(path, next)) && (await holds(originalPath, original)),
   );
   for (const { file, originalPath } of written) {
-    // An editor that had the file open may have saved to the original, which is no longer in the checkout.
+    // Copy the original again, because an editor that had the file open may have saved to it, and it is no longer in
+    // the checkout.
     await copyFile(originalPath, join(backup, file)).catch(() => undefined);
   }
   return written.map(({ file }) => file);
@@ -152,7 +153,10 @@ async function fastForward(checkout: string, ref: string): Promise<void> {
   throw new GitCommandError(args, result);
 }
 
-/** The index entries of the carried files, before and after the fast-forward. */
+/**
+ * The index entries of the files in which the user's uncommitted changes were merged with the card's, before and after
+ * the fast-forward.
+ */
 interface Index {
   before: IndexEntries;
   after: IndexEntries;
@@ -169,7 +173,7 @@ async function indexFor(checkout: string, ref: string, edits: readonly Edit[]): 
   for (const [file, entry] of incoming) {
     const { marks } = known.get(file) ?? entry;
     after.set(file, { ...entry, marks });
-    // Mode 0 removes the file from the index again.
+    // If the file isn't in the index yet, record mode 0, so that restoring the old entries removes the file again.
     if (!known.has(file)) before.set(file, { ...entry, mode: "0" });
   }
   return { before, after };
@@ -201,7 +205,7 @@ function modeFor({ file, mode }: Edit, { before, after }: Index): number {
 
 /**
  * Creates a folder on the checkout's own disk, so that moving files needs no space. Prefers git's folder, which file
- * watchers don't see. Removes what an interrupted carry left there.
+ * watchers don't see. Removes what an earlier, interrupted fast-forward left there.
  */
 async function makeFolderAside(checkout: string): Promise<string> {
   const git = await resolveGitEntry(checkout);

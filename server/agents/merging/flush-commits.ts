@@ -5,8 +5,9 @@ import { FILES_AT_ONCE, mapInParallel } from "../../store/trust/map-in-parallel.
 import { gitRead } from "../git/run-git.js";
 
 /**
- * Writes an agent's new commits to the disk before they are merged. Otherwise they stay in memory for half a minute, on
- * some laptops for ten. If the power fails in that time, they are empty, and git can't read the base any more.
+ * Writes an agent's new commits to the disk before they are merged. Otherwise the system keeps them in memory for half
+ * a minute, and on some laptops for ten minutes. If the power fails in that time, their files are empty, and git can no
+ * longer read the base.
  */
 export async function flushCommits(repo: string, tip: string, base: string): Promise<void> {
   const git = await resolveGitEntry(repo);

@@ -41,7 +41,10 @@ export interface Base {
 export interface BaseMergeOptions {
   syncBase?: boolean;
   carry?: Carry;
-  /** Whether to only check if the merge would work. Needed if the card has other repositories as well. */
+  /**
+   * Whether to only check if the merge would work. Needed for a card in several repositories, which is merged in all of
+   * them or in none.
+   */
   isTrial?: boolean;
 }
 
@@ -157,8 +160,8 @@ async function mergeInto(
     // knows which of its commits are new.
     const merged = fork ? await mergeCommits(worktree, next, base.commit) : { files: [] };
     if ("files" in merged) {
-      // The agent is going to merge the two by hand. Restore the repository's own files first, otherwise git would
-      // refuse.
+      // The agent is going to merge the two by hand. Restore the repository's files that this program has replaced,
+      // otherwise git would refuse the merge.
       await restoreTrackedFiles(worktree, base.commit);
       const error = "Merge conflict — worktree preserved for resolution";
       return { reason: "conflict", files: merged.files, error, ...(!fork && { isUnrelated: true }) };
@@ -182,8 +185,8 @@ function stopOf(base: string, landing: FastForwardResult): Stop | null {
 }
 
 /**
- * Merges the work of a card without a base into the branch that is checked out. Like a base, that branch only gets a
- * fast-forward, because git spares ignored files only then, and those exist nowhere else.
+ * Merges the work of a card without a base into the branch that is checked out. That branch is only fast-forwarded,
+ * because git could overwrite ignored files in any other merge, and those exist nowhere else.
  */
 async function mergeIntoCheckedOut(task: Task, name: string, options: BaseMergeOptions): Promise<Outcome> {
   const base = { name, remote: null, isFetched: false };

@@ -18,7 +18,7 @@ interface FailedBranchMerge {
 
 /**
  * Merges a ref into a branch. Creates the merge commit without a checkout, so that a branch which the user has checked
- * out only needs a fast-forward. Only then does git spare all their files, including ignored ones.
+ * out only needs a fast-forward. In any other merge, git could overwrite the user's ignored files.
  */
 export function mergeBaseIntoBranch(repo: string, branch: string, ref: string): Promise<BranchMergeResult> {
   return withRepoLock(repo, async () => {

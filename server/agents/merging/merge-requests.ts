@@ -59,7 +59,8 @@ export async function mergeRequestsOf(
   const { command, fields } = HOSTS[provider];
   const [tool = "", ...args] = command(repo, branch);
   try {
-    // The arguments name the repository. Run the tool outside of it, because it would read the repository's settings.
+    // Run the tool outside of the repository, because it would read the repository's settings. The arguments already
+    // name the repository.
     const { code, stdout } = await runProcess(tool, args, { timeoutMs, maxBytes: MAX_BYTES, cwd: tmpdir() });
     const answer: unknown = code === 0 ? JSON.parse(stdout) : null;
     return Array.isArray(answer) ? answer.flatMap((row) => toRequest(row, fields)) : [];

@@ -26,7 +26,7 @@ type RefsByRepo = Readonly<Record<string, string>>;
 export interface MultiRepoOptions extends WorktreeOptions {
   /** Bases by repository name. A repository that isn't listed uses the card's base. */
   repoBaseRefs?: RefsByRepo;
-  /** Lets several cards that start together fetch each base only once. */
+  /** Fetches a base. Set this so that several cards that start together fetch each base only once. */
   fetchBase?: typeof fetchBaseRef;
 }
 

@@ -22,8 +22,8 @@ export interface PushedWorkStatus {
   /** Whether the base could be fetched from its remote. */
   isFetched: boolean;
   /**
-   * Set if the team's base contains the work. `request` is the URL of the pull request that merged it; null if none is
-   * known.
+   * The newest commit of the work, if the team's base contains the work. `request` is the URL of the pull request that
+   * merged it; null if none is known.
    */
   landed?: { tip: string; request: string | null };
   /** The URL of a pull request that is still open. */
@@ -89,7 +89,7 @@ async function readBranch(
   const found = stdout.split("\n").map((line) => line.split("\0"));
   const [, tip] = found.find(([name]) => name === ref) ?? [];
   if (!tip) return null;
-  // A branch can also track another local one. Git then calls the remote ".".
+  // Skip ".", which git reports as the remote of a branch that tracks another local one.
   const sentAs = found.flatMap(([, , remote, sent]) =>
     remote && sent && remote !== "." ? { remote, name: sent.replace(/^refs\/heads\//, "") } : [],
   );
@@ -195,11 +195,11 @@ async function judgeRequests(
   const last = await lastWorkOf(repo, tip, base.refs);
   let openRequest: string | undefined;
   for (const { state, address, head, ref } of waiting) {
-    // The reviewer may have added commits that this repository doesn't have yet.
+    // Fetch the request's commits if they are missing here, for example because a reviewer has added some.
     if (fetchMissing && ref && !(await refExists(repo, `${head}^{commit}`))) await fetchMissing(ref);
     const hasAll = head === last || (await isAncestor(repo, last, head));
     if (state === "merged" && hasAll) return { landed: { tip, request: address } };
-    // The agent may have added commits without pushing them.
+    // Also count the request if the agent has added commits since without pushing them.
     if (state === "open" && (hasAll || (await isAncestor(repo, head, last)))) openRequest ??= address;
   }
   return openRequest === undefined ? {} : { openRequest };

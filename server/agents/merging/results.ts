@@ -66,7 +66,7 @@ export interface BlockedCheckout {
   checkout: string;
   /** The files with local changes that git would have to overwrite. */
   files: string[];
-  /** The files whose uncommitted changes can't be carried over. */
+  /** The files whose uncommitted changes can't be merged with the incoming version. Empty if that wasn't attempted. */
   clashing: string[];
   /** Why carrying the changes over failed. Only set if it was attempted. */
   carryError?: string;

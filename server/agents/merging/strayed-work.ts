@@ -13,7 +13,7 @@ export async function findStrayedWork(
   branch: string,
   refs: readonly string[],
 ): Promise<string | null> {
-  // Usually the card's branch is still checked out, and reading this one file is enough.
+  // Read this file first. It usually says that the card's branch is still checked out, and then git needn't run.
   const git = await resolveGitEntry(worktree);
   const head = git && (await readRegularFile(join(git.gitDir, "HEAD"))).toString("utf8").trim();
   if (!head || head === `ref: refs/heads/${branch}`) return null;

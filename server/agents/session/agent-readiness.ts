@@ -6,7 +6,10 @@ import { runAgent } from "../agent/agent-run.js";
 export type AgentReadiness = "ready" | "not-installed" | "not-authenticated";
 
 const KEPT_MS = 60_000;
-/** Short, because the user may now install the agent or sign in, and then try again at once. */
+/**
+ * How long to remember that an agent isn't ready. Short, because the user may now install it or sign in, and then try
+ * again at once.
+ */
 const UNREADY_KEPT_MS = 5_000;
 const ASK_LIMIT_MS = 15_000;
 
@@ -19,8 +22,8 @@ interface Known {
 const answers = new Map<string, Known>();
 
 /**
- * Checks whether a card can run on an agent here. For Claude this only searches its program, because Claude itself
- * reports what else is missing.
+ * Checks whether a card can run on an agent here. For Claude this only checks whether its program is installed, because
+ * Claude itself reports what else is missing.
  */
 export async function agentReadiness(agent: Pick<AgentDescriptor, "id" | "bin">): Promise<AgentReadiness> {
   if (agent.id === "claude") return (await resolveClaudeBinary()) ? "ready" : "not-installed";

@@ -27,9 +27,9 @@ const STARTED_BEFORE =
   "and go on from there. Ask before you repeat anything that reaches other people.";
 
 /**
- * Adds a reminder to a new agent's prompt if the card was worked on before, because the prompt reads as if it weren't.
- * Cards that deploy to a website always get theirs. Others get none if they were completed, because the user wants them
- * done again, or if clients request changes.
+ * Adds a reminder to a new agent's prompt if the conversation of an earlier agent is lost, because the prompt reads as
+ * if nobody had worked on the card. Adds none if the card was completed, because the user then wants it done again, or
+ * if clients request changes. A card that deploys to a website gets the site's own reminder even then.
  */
 export function addReminder(
   request: AgentRequest,

@@ -43,7 +43,7 @@ const KEPT_MS = 600_000;
 
 const WAITED = { columnId: BACKLOG_COLUMN, kind: "start" } as const;
 
-/** By the id of the completed card. */
+/** The results, by the id of the completed card. */
 const advances = new Map<string, Known>();
 
 /** Starts the cards that waited for a card that has just reached Done. Returns at once and never throws. */

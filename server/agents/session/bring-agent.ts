@@ -142,13 +142,13 @@ async function withRecordedStart(
   try {
     await start();
   } finally {
-    // If the server is closing, that is why the start failed, so keep its record.
+    // Keep the record if the server is closing, because the start may have failed for that reason.
     if (!ctx.isClosing) await forgetStart({ slug, cardId });
   }
 }
 
 function courseOf({ known }: EarlierWork, { kind, words }: AgentRequest): Course | null {
-  // A caller with a text of its own doesn't want to continue the earlier conversation.
+  // If the caller has sent a text of its own, start a new conversation, because the text replaces the card's prompt.
   if (kind === "afresh" || (kind === "start" && words !== undefined)) return { isNew: true, says: "prompt" };
   return chooseCourse(known, kind);
 }

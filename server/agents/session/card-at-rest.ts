@@ -4,8 +4,8 @@ import type { SessionRecord } from "../../../common/records/session.js";
 import { takenOverBy } from "../cards/card-owner.js";
 
 // What happens when a card's agent has nothing to do or is gone. The agent's hooks, the end of its program and the
-// regular maintenance all use this. If a colleague has continued a shared card, only the colleague's machine moves and
-// completes it.
+// server's regular maintenance all use this. If a colleague has continued a shared card, only the colleague's machine
+// moves and completes it.
 
 type Taken = Pick<SessionRecord, "takenAs"> | null;
 

@@ -66,7 +66,7 @@ export function stopCardStarts(cardId: string): boolean {
 
 /**
  * Runs a task that ends a card's agent, without waiting for the card's lock. Other tasks that get the lock meanwhile
- * wait until the agent has ended, because they would think that it's still running.
+ * wait until the agent has ended, otherwise they would think that it's still running.
  */
 export function whileStopping<T>(cardId: string, task: () => Promise<T>): Promise<T> {
   return stops.run(cardId, task);

@@ -25,8 +25,8 @@ export interface Course {
 }
 
 /**
- * Decides how an agent continues with a card, no matter who requested it. Null if this machine has nothing to continue,
- * or if the conversation refers to another folder. The user is then asked whether to start over.
+ * Decides how an agent continues with a card, no matter who requested it. Null for a resume if this machine has nothing
+ * to continue, or if the conversation refers to another folder. The user is then asked whether to start over.
  */
 export function chooseCourse(known: KnownWork, action: "start" | "resume" | "restart"): Course | null {
   const isStart = action === "start";

@@ -224,7 +224,7 @@ describe("the linked task", () => {
     id: "7",
     title: "Fix login",
     body: "",
-    // The images are on the task's own service, which may be in the company's network.
+    // Put the task on the same server as the images, because only the task's own service may be in the local network.
     url: `${images}/7`,
     comments: [
       { author: "ada", body: "Broken.", createdAt: "2026-03-01T10:00:00Z" },
@@ -236,7 +236,8 @@ describe("the linked task", () => {
   it("is written with its thread and the images that could be downloaded", async () => {
     const urls = ["gone/png/shot.png", "a/png/shot.png", "moved/shot.png", "empty/shot.png", "b/png/.."];
     const linked = task(urls.map((path) => `${images}/${path}`));
-    // No browser would produce an address like this, but another service may return it.
+    // Another service may name an image "..". Its address must be a different one, because ".." would lead to another
+    // path.
     for (const image of linked.images ?? []) image.url = image.url.replace("/..", "/%2e");
     expect(await injectLinkedTask(repo, linked)).toEqual({ downloaded: 3, skipped: 2 });
     expect(read("LINKED-TASK.md")).toBe(

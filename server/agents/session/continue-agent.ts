@@ -42,7 +42,7 @@ export async function continueAgent(
 
   const words = request.kind === "resume" ? request.words?.trim() : "";
   if (words) await assertNothingUnsent(ctx.terminalManager, cardId);
-  // An agent that still waits for its first prompt has nothing to continue.
+  // Don't tell the agent to continue if it hasn't received its first prompt yet.
   const text = words || (request.kind === "resume" && !(isOwed && record.awaitingFirstTurn) ? CONTINUE : "");
   const hasWork = text !== "" || isOwed || !record || isTurnOpen(record) || card.columnId === BACKLOG_COLUMN;
   const { names } = await takeCard(ctx, session, { assignment, hasWork });
@@ -50,8 +50,8 @@ export async function continueAgent(
   const pid = ctx.terminalManager.getPid(cardId) ?? null;
   await sessions.setState(cardId, hasWork ? "running" : record.state, { pid, workspacePath: workspace });
   if (text) await messageAgent(ctx, session, text);
-  // Deliver what the agent hasn't received yet. If the start that launched it is still typing, nothing will be left to
-  // deliver.
+  // Deliver the texts that the agent hasn't received yet. If the start that launched the agent is still typing them,
+  // this waits and then finds nothing left to deliver.
   else void (isAttached ? deliverPrompts(ctx, session) : deliverOwedPrompt(ctx, session));
 
   log("session.start", `adopted live tmux session for ${cardId}`);

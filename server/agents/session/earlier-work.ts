@@ -84,7 +84,7 @@ async function findConversation(
   isStart: boolean,
 ): Promise<Conversation | null> {
   if (!record) {
-    // A start needs no conversation. For a resume, search one, because maybe only the session's record was lost.
+    // A start needs no conversation. For a resume, search for one, because maybe only the session's record was lost.
     const last = isStart ? null : await newestConversation(folder);
     return last && { kind: "resume", sessionId: last.id };
   }

@@ -19,8 +19,8 @@ const END_SYNCS = {
 };
 
 /**
- * Follows an agent that now runs in a terminal of this process. Keeps its memory in sync, and updates the session and
- * the card when it ends by itself. Without a workspace, there is no sync.
+ * Follows an agent that now runs in a terminal of this process. Keeps the team's memory in its workspace in sync, if it
+ * has one. Updates the session and the card when the agent ends by itself.
  */
 export function followAgent(
   ctx: AgentsContext,
@@ -38,7 +38,7 @@ export function followAgent(
       logFailure("session", `${cardId}: the end of its agent could not be recorded`, error);
     });
     const sync = END_SYNCS[origin];
-    // For "start-all", the heartbeat ends by itself once the terminal is gone.
+    // After "start-all", nothing is synced at the end, and the heartbeat stops by itself.
     if (!sync) return;
     ctx.brain.stopBrainSyncHeartbeat(cardId);
     if (workspace) void syncBrainAtEnd(ctx, context, workspace, sync);
@@ -54,7 +54,7 @@ async function noteEnd(
   // Don't record this while the server is closing. If the whole computer shuts down, the agents end, too, and the next
   // server continues them.
   if (ctx.isClosing) return;
-  // If the agent was ended on purpose, that is already recorded, and a new agent may be running.
+  // Do nothing if the agent was ended on purpose, because that is already recorded, or if a new agent is running.
   const isOver = !ctx.terminalManager.isAlive(cardId);
   const session = await sessions.get(cardId);
   if (!isOver || session?.state !== "running") return;

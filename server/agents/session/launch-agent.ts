@@ -26,7 +26,7 @@ export interface Launch {
   hasPrompt: boolean;
   /** The names that this machine has written on the card for this agent. */
   takenAs: readonly CardOwner[];
-  /** What a team member wrote for these texts, in addition to the card. */
+  /** What a team member has just written for the agent. It's a part of `prompts`. */
   said?: string | undefined;
   origin: AgentOrigin;
 }

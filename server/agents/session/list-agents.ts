@@ -5,7 +5,7 @@ export interface AgentRow {
   id: string;
   label: string;
   status: AgentReadiness;
-  /** The command that installs the agent or signs in. */
+  /** The command to show if the agent is missing or not signed in. */
   install: string;
 }
 

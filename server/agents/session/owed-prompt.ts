@@ -47,7 +47,7 @@ async function deliverAndFollow(
   if ((await sessions.get(cardId))?.claudeSessionId === null) await sessions.beginTurn(cardId);
 }
 
-/** Delivers what an earlier server or an earlier attempt couldn't. Never throws. */
+/** Delivers the texts that an earlier server or an earlier attempt couldn't deliver. Never throws. */
 export async function deliverOwedPrompt(ctx: AgentsContext, prompted: PromptedSession): Promise<void> {
   const { cardId, sessions } = prompted;
   const owed = (await sessions.get(cardId).catch(() => null))?.pendingPrompt?.length ?? 0;

@@ -11,7 +11,7 @@ import { endAgent } from "./end-agent.js";
 export async function stopSession(ctx: AgentsContext, { slug, taskId }: { slug: string; taskId: string }) {
   const isAtWork = stopCardStarts(taskId);
   const isPaused = await pauseAgent(ctx, slug, taskId);
-  // A card has no session yet while its worktree is being created. Then it's enough that its start was stopped.
+  // Only throw if there was no start to stop, because a card has no session yet while its worktree is being created.
   if (!isPaused && !isAtWork) throw new Error(`Session not found: ${taskId}`);
   void followPause(ctx, slug, taskId);
   return { ok: true } as const;
@@ -48,9 +48,9 @@ export function pauseAgent(
 }
 
 /**
- * Records that the session is paused, and returns the record as it was before. Call this before the agent ends,
- * otherwise the maintenance and the agent's last hook would think that its work is finished. Call it again afterwards,
- * because a start may have changed the record meanwhile.
+ * Records that the session is paused, and returns the record as it was before. Call this before the agent ends.
+ * Otherwise the server's regular maintenance and the agent's last hook would think that its work is finished. Call it
+ * again afterwards, because a start may have changed the record meanwhile.
  */
 async function notePause(sessions: SessionManager, cardId: string): Promise<Readonly<SessionRecord> | null> {
   const record = await sessions.get(cardId);

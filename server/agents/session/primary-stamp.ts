@@ -38,7 +38,7 @@ export async function stampPrimary(ctx: Context, session: CardSession): Promise<
 
 /** How to assign a card to the user of this machine. */
 export interface Assignment {
-  /** The user of this machine, if nobody was responsible before. */
+  /** The Teamwork id of the user of this machine. Only set if nobody was responsible before. */
   userId?: number;
   /**
    * Assigns the card to the user of this machine, unless it already is. `subject` is the user's id at sign-in, by which
@@ -77,7 +77,7 @@ export async function findAssignment(
   const { userId: primaryAssigneeUserId, name: primaryAssigneeName } = decision;
   return {
     userId: primaryAssigneeUserId,
-    // Replace the subject, too, because it may be somebody else's.
+    // Replace the account id (`sub`), too, because the card may still have somebody else's.
     async write(primaryAssigneeSub) {
       await board.updateCard(cardId, { primaryAssigneeUserId, primaryAssigneeName, primaryAssigneeSub });
     },
@@ -94,7 +94,7 @@ export async function isResponsible(
   return person !== null && String(person.id) === String(assigned);
 }
 
-/** Checks whether "Start all" may start a card for this person. It never takes over a card. */
+/** Checks whether "Start all" may start a card for this person. It skips cards that are assigned to somebody else. */
 export function isAssignedTo(card: PrimaryOwner, person: Person | null): boolean {
   const owner = Number.parseInt(String(card.primaryAssigneeUserId ?? ""), 10);
   return Number.isNaN(owner) || owner === person?.id;

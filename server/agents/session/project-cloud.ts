@@ -90,7 +90,7 @@ async function syncAndWait(
   }
 }
 
-/** Keeps the memory in sync as long as the agent lives. */
+/** Keeps the team's memory in a folder in sync as long as the card's agent lives. */
 export function startHeartbeat(
   ctx: AgentsContext,
   { slug, project, cardId }: SessionContext,

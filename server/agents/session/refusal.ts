@@ -6,14 +6,14 @@ interface Details {
   code?: RpcErrorCode;
   /** A short reason for the list of cards that "Start all" has skipped. */
   reason?: string;
-  /** What the page asks its user, who can answer and send the same request again. */
+  /** A question for the user, who can answer it on the page and then send the same request again. */
   cause?: RpcCause;
 }
 
 /**
- * Thrown by each check that finds a reason why no agent can work on a card. A user reads the sentence, or the question
- * in `cause`; "Start all" lists the reason; an agent gets the sentence as its answer; after a restart, the session is
- * paused and shows it.
+ * Thrown by a check that finds a reason why no agent can work on a card. The user or agent that requested the start
+ * gets the sentence. If there is a `cause`, the page asks the user that question instead. "Start all" lists the
+ * `reason`. After a restart, the session is paused and shows the sentence.
  */
 export class Refusal extends RpcError {
   readonly reason: string;

@@ -6,7 +6,7 @@ export async function removeChipFiles(
   ctx: Pick<AgentsContext, "registry" | "getBoardManager" | "chips">,
   card: Readonly<Card>,
 ): Promise<void> {
-  // Other cards only matter if they may share folders with this one.
+  // Only read the other cards if they may share folders with this one.
   const cards = card.addDirs?.length ? await listAllCards(ctx).catch(() => null) : null;
   await ctx.chips.removeChipRunFiles(card, cards);
 }

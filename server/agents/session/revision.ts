@@ -67,8 +67,8 @@ export async function endAgentForRevision(
   // Check again, because copying can take minutes, and the user may have given the agent something to do meanwhile.
   await assertAgentIsFree(ctx, session);
   const card = await board.updateCard(cardId, { dangerouslySkipPermissions: false });
-  // Record the pause before ending the agent, otherwise the maintenance and the agent's last hook would think that its
-  // work is finished.
+  // Record the pause before ending the agent. Otherwise the server's regular maintenance and the agent's last hook
+  // would think that its work is finished.
   if (await sessions.get(cardId)) await sessions.setState(cardId, "paused");
   await ctx.terminalManager.killSession(cardId);
   return { ...session, card: { ...card, dangerouslySkipPermissions: false } };

@@ -42,7 +42,7 @@ export async function assertNobodyElseWorks(
   // Users may have agents for the same card on several of their computers, but no restart may start a second one by
   // itself.
   if (isAllowed || (isThisPerson && request?.kind !== "restart")) return;
-  // A user who has taken over the card in Teamwork also wants its agent.
+  // Don't ask a user who has taken over the card in Teamwork, because they also want its agent here.
   if (whose.kind === "elsewhere" && (await isResponsible(ctx, session.card))) return;
   if (request && (await isAskedNext(ctx, session))) return;
   const sentence = `${owner} has begun this card on another machine.`;

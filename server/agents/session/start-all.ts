@@ -44,7 +44,7 @@ interface Batch extends SharedStart {
 interface Skip {
   reason: string;
   notAllowedFolder?: string;
-  /** Set if the project's own folder is the problem. All later cards are then skipped, too. */
+  /** Whether to skip all later cards as well, because the project's own folder is the problem. */
   isFinal?: true;
 }
 

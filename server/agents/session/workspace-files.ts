@@ -12,7 +12,7 @@ import { SESSION_FILES } from "./session-files.js";
 
 type FileData = string | Uint8Array | AsyncIterable<Uint8Array>;
 
-/** Writes one of the announced files, by its path in the workspace. */
+/** Writes one of the files whose paths were passed to `placeFiles`. */
 type PlaceFile = (path: string, data: FileData) => Promise<void>;
 
 /**

@@ -41,7 +41,7 @@ export class ActivityWatcher {
   private isInTurn = false;
   private isStopped = false;
   private lastOutput: number;
-  /** What the screen shows instead of work, and since when. It only counts after `SETTLE_MS`. */
+  /** If the screen no longer shows work: what it shows instead, and since when. This only counts after `SETTLE_MS`. */
   private settling: { state: ScreenActivity; since: number } | null = null;
   private readonly reader = new ScreenReader();
   private endPendingCheck: (() => void) | null = null;

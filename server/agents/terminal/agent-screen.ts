@@ -9,7 +9,7 @@ export {
 
 export type ScreenActivity = "working" | "waiting" | "idle";
 
-/** How old a sign of work may be. A working agent constantly redraws its line, so an older line was left behind. */
+/** How old a sign of work may be. A working agent constantly redraws its spinner, so an older one was left behind. */
 const WORKING_RECENCY_MS = 60_000;
 
 const INTERRUPT_HINT = /esc to interrupt/i;

@@ -7,7 +7,7 @@ const CURSOR = "58a6ff";
 const BASIC =
   "2e3436 cc0000 4e9a06 c4a000 3465a4 75507b 06989a d3d7cf 555753 ef2929 8ae234 fce94f 729fcf ad7fa8 34e2e2 eeeeec";
 
-/** The levels of the colour cube: black, then five even steps. */
+/** The levels that red, green and blue can have in the colours 16 to 231. */
 const CUBE_LEVELS = [0, 95, 135, 175, 215, 255];
 
 /**

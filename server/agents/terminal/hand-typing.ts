@@ -28,8 +28,8 @@ export class HandTyping {
   }
 
   /**
-   * Takes in what a person types. `answers`: the program is asking something, so Enter doesn't send what was typed
-   * before.
+   * Takes in what a person types. `answers` means that the program is asking something, so Enter doesn't send what was
+   * typed before.
    */
   take(typed: string, answers: boolean): void {
     const text = `${this.isPasting ? PASTE_BEGINS : ""}${this.endsInBackslash ? "\\" : ""}${typed}`;

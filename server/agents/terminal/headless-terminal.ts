@@ -40,7 +40,7 @@ export class HeadlessTerminal {
   private fed = 0;
   private parsed = 0;
   private unfinished = 0;
-  /** When the current `FLOOD_SPAN_MS` started, and how many characters had arrived by then. */
+  /** When the current period of `FLOOD_SPAN_MS` started, and how many characters had arrived by then. */
   private spanStart = 0;
   private spanFed = 0;
   private held: HeldOutput | null = null;

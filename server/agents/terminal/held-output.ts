@@ -44,7 +44,7 @@ export class HeldOutput {
   private enough = FIRST_CHECK_CHARS;
   length = 0;
 
-  /** Whether there may be enough text to drop some of it again. */
+  /** Whether there is so much text that it's worth checking whether some can be dropped. */
   get isLong(): boolean {
     return this.length > this.enough;
   }

@@ -24,7 +24,7 @@ const UNKNOWN_END: AgentEnd = { exitCode: -1, screen: "" };
 
 export interface TerminalEvents {
   output(entry: TerminalEntry, chunk: string): void;
-  /** Called when the program has ended by itself. `screen` is the last that it showed. */
+  /** Called when the program has ended by itself. `screen` is what it showed last. */
   end(entry: TerminalEntry, exit: TerminalExit, screen: string): void;
 }
 
@@ -113,7 +113,7 @@ async function findAgentEnd(id: string, socket: string): Promise<AgentEnd | null
   return (await readAgentEnd(path)) ?? UNKNOWN_END;
 }
 
-/** The shell around the agent reports a signal as 128 plus its number. */
+/** Returns how the agent ended. The shell around it reports a signal as 128 plus the signal's number. */
 function exitOf({ exitCode }: AgentEnd): TerminalExit {
   const signal = exitCode - 128;
   return Object.values<number>(constants.signals).includes(signal) ? { exitCode, signal } : { exitCode };

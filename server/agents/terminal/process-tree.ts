@@ -21,8 +21,8 @@ export interface TreeProcess {
 }
 
 /**
- * Returns the processes, everything that they started, and what their children left behind in their process groups.
- * Call this before the first signal, because without their parents the children can't be found.
+ * Returns the given processes and everything that they started. Also finds processes whose parent has ended, by their
+ * process group. Call this before the first signal, because children can't be found without their parents.
  */
 export async function processTree(roots: readonly number[]): Promise<TreeProcess[]> {
   if (roots.length === 0) return [];

@@ -59,7 +59,7 @@ export class TerminalEntry {
   private cols: number;
   private rows: number;
   private isPaused = false;
-  /** What was typed while there is no connection to the program. Null while there is one. */
+  /** What was typed while the program is disconnected, to be sent later. Null while it's connected. */
   private held: string[] | null;
 
   constructor(
@@ -94,7 +94,10 @@ export class TerminalEntry {
     this.expectRedraw();
   }
 
-  /** Stores new output and updates the screen. Returns false if the output no longer counts. */
+  /**
+   * Stores new output and updates the screen. Returns false if the terminal is being closed, because its output is then
+   * ignored.
+   */
   receive(chunk: string): boolean {
     if (this.closing) return false;
     const now = Date.now();
@@ -209,7 +212,7 @@ export class TerminalEntry {
     try {
       action();
     } catch {
-      // The end is reported separately.
+      // Do nothing, because the terminal's end is reported separately.
     }
   }
 }

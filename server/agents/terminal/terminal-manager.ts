@@ -28,7 +28,7 @@ export { diskBufferSince, type TerminalOutput } from "./buffer-file.js";
 /** The terminal where the agent program itself is installed and signed in. */
 export const CLAUDE_SETUP_TERMINAL_ID = "__claude_setup__";
 
-/** How long the output of an ended terminal can still be read. */
+/** How long an ended terminal stays in memory. After that, only its saved output can be read. */
 const EXITED_ENTRY_TTL_MS = 300_000;
 const IDLE_MS = 15_000;
 /** A text of up to this size always reaches a program in one piece. */
@@ -155,7 +155,7 @@ export class TerminalManager {
 
   write(id: string, text: string): void {
     const entry = this.living(id);
-    // Enter also sends what a person has typed into the input box.
+    // This Enter also sends what a person has typed into the input box, so that no longer counts as unsent.
     if (text === "\r" && entry && !entry.asksSomething()) entry.hand.sent();
     entry?.write(text);
   }

@@ -251,7 +251,7 @@ set-hook -g client-attached 'split-window "sleep 60"'
     await expect.poll(() => bytesReceived(dir, pid).toString()).toBe("\x01\x02\x0cab");
     terminals.write(ID, "\x1b");
     await expect.poll(() => bytesReceived(dir, pid).toString(), { timeout: 300 }).toBe("\x01\x02\x0cab\x1b");
-    // For a moment, nobody is attached.
+    // The session must also survive a moment in which nobody is attached to it.
     await terminals.detachAll();
     await sleep(100);
     const later = newManager();

@@ -28,7 +28,7 @@ export function tmuxSocket(terminalId: string): string {
 /** Escapes a semicolon at the end of a word, because tmux would take it for the end of the command. */
 const tmuxWord = (word: string) => word.replace(/;$/, "\\;");
 
-/** Escapes a folder's name, because tmux would replace "#{…}" and run "#(…)". It doesn't change "#[". */
+/** Escapes a folder's path, because tmux would replace "#{…}" and run "#(…)". "#[" needs no escaping. */
 const tmuxFolder = (folder: string) => tmuxWord(folder.replace(/#+(?![#[])/g, "$&$&"));
 
 /**
@@ -131,7 +131,7 @@ export const tmuxPath = () => findAgentOnPath("tmux") ?? "tmux";
 
 const findTmux = once(async () => (await runProcess("tmux", ["-V"])).code === 0);
 
-/** Only checked once per process. */
+/** Checks whether tmux is installed. Only does that once per process. */
 export function isTmuxAvailable(): Promise<boolean> {
   return findTmux();
 }
@@ -176,8 +176,8 @@ export async function pasteIntoTmux(socket: string, text: string): Promise<boole
 }
 
 /**
- * Checks whether the session is alive. If a tmux server has lost its socket file, a signal makes it create the file
- * again. We find such a server by its command line.
+ * Checks whether the session is alive. If a tmux server has lost its socket file, finds the server by its command line
+ * and sends it a signal, so that it creates the file again.
  */
 export async function tmuxHasSession(socket: string): Promise<boolean> {
   const isThere = async () => (await runProcess("tmux", hasSessionArgs(socket))).code === 0;
@@ -239,7 +239,7 @@ export async function tmuxHistory(socket: string, { joinWrapped = false } = {}):
   return stdout;
 }
 
-/** Checks whether somebody has scrolled back in tmux. Until they return, nobody's screen changes. */
+/** Checks whether somebody has scrolled back in tmux. As long as they do, the screen doesn't change for anybody. */
 export async function isTmuxScrolledBack(socket: string): Promise<boolean> {
   const { stdout } = await runTmux(socket, ["display-message", "-p", "-t", PAGE, "#{pane_in_mode}"]);
   return stdout.trim() !== "0";

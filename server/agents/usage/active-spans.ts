@@ -44,8 +44,8 @@ export class TranscriptActivity {
 }
 
 /**
- * Returns a span for each finished turn. It starts with the turn's prompt, but at most `MAX_WAIT_MS` before the turn.
- * Also returns windows that always start with the prompt, to find prompts whose turn was never finished.
+ * Returns a span for each finished turn. It starts with the prompt, but at most `MAX_WAIT_MS` before the agent began.
+ * `windows` are the same turns, but always start with the prompt, to find prompts whose turn was never finished.
  */
 function turnSpans(turns: readonly Span[], prompts: readonly number[]): { spans: Span[]; windows: Span[] } {
   const spans: Span[] = [];

@@ -11,15 +11,16 @@ import { mergeMemoryFile } from "../memory/merge-memory-file.js";
 import { BUGLOG_DIR } from "../memory/synced-paths.js";
 import { keepSessionBugRows, parseBugLog } from "./bug-rows.js";
 
-/** Keys of the rows that the brain sync added or removed. */
+/** Reads which rows of a bug log the brain sync has added or removed. */
 export type SyncedBugKeys = Pick<BrainServices, "readSyncWrittenBugKeys" | "readSyncRemovedBugKeys">;
 
 const BUG_LOGS = [".claude/buglog.json", ".skerrow/buglog.json"];
 const DIFF_NAMES = ["diff", "--name-only", "-z", "--no-ext-diff", "--no-textconv"];
 
 /**
- * The brain sync writes memory files while the agent works, based on what it read at the start. Committing them as they
- * are would undo newer commits, so this merges them with HEAD first.
+ * Merges changed memory files with their version in HEAD before they are committed, and returns their paths. The brain
+ * sync writes them while the agent works, based on what it read at the start, so they would otherwise undo newer
+ * commits.
  */
 export async function reconcileBrainLogsWithHead(worktree: string): Promise<string[]> {
   const paths = await listNames(worktree, [...DIFF_NAMES, "--", ".skerrow"]);
@@ -60,8 +61,8 @@ export async function leaveOutForeignBugRows(
 }
 
 /**
- * Returns the untracked files of a bug log that has one file per row. New rows belong to the card's work, like the rows
- * that it changed. Empty if git doesn't track any row yet.
+ * Returns the new files of a bug log that has one file per row. They belong to the card's work, like the rows that it
+ * changed. Empty if git doesn't track any row yet.
  */
 export async function newBugRows(worktree: string): Promise<string[]> {
   if (!(await entryExists(join(worktree, BUGLOG_DIR)))) return [];

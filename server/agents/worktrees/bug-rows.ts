@@ -6,7 +6,7 @@ interface BugLog {
 }
 
 export interface ForeignRows {
-  /** The rows of the base, as JSON. */
+  /** The rows that the base's bug log already has, as JSON. */
   baseRows: ReadonlySet<string>;
   /** Keys of the rows that the brain sync added to this workspace, and of those it removed. */
   syncWritten: ReadonlySet<string>;

@@ -13,7 +13,7 @@ import { cardFolderOf } from "../git/worktree-path.js";
  * macOS, ends with "/".
  */
 export async function findMentionedFiles(worktree: string): Promise<string[]> {
-  // The agent of a card with several repositories works in the folder above them.
+  // If the card has several repositories, its agent works in the folder around their worktrees.
   const workspace = (await cardFolderOf(worktree)) ?? worktree;
   const conversation = await newestConversation(workspace);
   const entries = conversation ? await lastEntries(conversation.path).catch(() => []) : [];

@@ -14,7 +14,7 @@ const REFERENCES = ["--branches", "--tags", "--remotes"];
  * there is none.
  */
 async function looseCommitOf(worktree: string): Promise<string | null> {
-  // Usually a branch is checked out, and reading this one file is enough.
+  // Read this file first. It usually says that a branch is checked out, and then git needn't run.
   const git = await resolveGitEntry(worktree);
   const head = git && (await readRegularFile(join(git.gitDir, "HEAD"))).toString("utf8");
   if (head?.startsWith("ref: refs/heads/")) return null;
@@ -66,8 +66,8 @@ export interface LooseWork {
 
 /** Returns commits on no branch, an unfinished git command or a stash in a worktree. Null if there are none. */
 export async function findLooseWork(worktree: string): Promise<LooseWork | null> {
-  // No need to look for stashed changes in this case: finishing the command also restores what git stashed when it
-  // started.
+  // If a git command is unfinished, don't look for a stash: finishing the command also restores what git stashed when
+  // it started.
   const command = await unfinishedIn(worktree);
   if (command) {
     return { reason: `has a git ${command} that is not finished: end it in ${worktree}`, commit: null };
@@ -103,7 +103,8 @@ export async function lostBySwitching(checkout: string): Promise<string | null> 
 export function deleteSpareBranch(repo: string, branch: string): Promise<boolean> {
   const others = [`--exclude=${branch}`, ...REFERENCES];
   const args = ["rev-list", "--max-count=1", `refs/heads/${branch}`, "--not", ...others];
-  // Git would split a name with "=" at the wrong place in the options below, and compare with the upstream after all.
+  // Keep a branch with "=" in its name, because git would misread the options below and compare with the upstream after
+  // all.
   if (branch.includes("=")) return Promise.resolve(false);
   // Hide the upstream from git, so that it compares with HEAD instead. The upstream proves nothing, because its commits
   // are lost once the remote branch is deleted.

@@ -39,7 +39,7 @@ function installProgram(name: string, script: string): Promise<void> {
 it("deletes a removed worktree's caches at once, other generated files after some days, and its results never", async () => {
   const { repo, worktree } = await makeCard({ files: { ".gitignore": "node_modules\nbuild/\n*.pdf\n" } });
   await write(worktree, { "node_modules/a/x.js": "", "build/outputs/app.aab": "", "out/offer.pdf": "" });
-  // A name that isn't valid UTF-8.
+  // The name of this file isn't valid UTF-8.
   await writeFile(
     Buffer.concat([Buffer.from(`${worktree}/m`), Buffer.from([0xfc]), Buffer.from(".pdf")]),
     "",

@@ -20,8 +20,8 @@ import { areWorktreesDisconnected } from "./worktrees-folder.js";
  */
 const WAIT_MS = 3 * 24 * 60 * 60_000;
 /**
- * How much space all removed worktrees together may take up during that time. They also never take up more than is
- * still free. Above either limit, the oldest are deleted early.
+ * How much space all removed worktrees together may take up until `WAIT_MS` has passed. They also never take up more
+ * than is still free. Above either limit, the oldest are deleted early.
  */
 const MAX_WAITING_KB = 5 * 1024 * 1024;
 
@@ -183,13 +183,13 @@ async function note(removedPath: string, removed: RemovedWorktree | undefined): 
 async function clear(top: string, mayGo: (path: string) => boolean, folder = ""): Promise<void> {
   const entries = await readdir(join(top, folder), { withFileTypes: true }).catch(() => []);
   const paths = entries.map((entry) => folder + entry.name + (entry.isDirectory() ? "/" : "")).filter(mayGo);
-  // Some tools, such as Go, write-protect their caches.
+  // Make the folder writable, because some tools, such as Go, write-protect their caches.
   if (paths.length > 0) await chmod(join(top, folder), 0o700).catch(() => undefined);
-  // Containers may have written files that only other accounts can delete. Those stay.
+  // Ignore files that can't be deleted, for example because a container wrote them with another account.
   await mapInParallel(paths, FILES_AT_ONCE, async (path) => {
     if (!path.endsWith("/")) await rm(join(top, path)).catch(() => undefined);
   });
   for (const path of paths) if (path.endsWith("/")) await clear(top, mayGo, path);
-  // This fails if something is left in the folder.
+  // If something is left in the folder, this fails and the folder stays.
   await rmdir(join(top, folder)).catch(() => undefined);
 }

@@ -21,7 +21,10 @@ import { assertNotHiddenByDisk, standInAbove } from "./worktrees-folder.js";
 /** Git's reason for locking a worktree that it is still creating. */
 export const CREATION_LOCK_REASON = "initializing";
 
-/** This file and the two marks below are in git's record of a worktree, and are deleted with it. */
+/**
+ * The file with which git locks a worktree. Like the two marks below, it is in git's record of the worktree, and is
+ * deleted with that record.
+ */
 const LOCK = "locked";
 /**
  * Earlier versions had git delete a worktree file by file, and created this file first. If it still exists, the removal
@@ -36,7 +39,10 @@ const STAND_IN_MARK = "plenara-stand-in";
 
 const RETRY_MS = 100;
 
-/** "cleared": the worktree was only partly there, so it was deleted and has to be created again. */
+/**
+ * "cleared": the worktree was only partly there, so it was deleted and has to be created again. Null in all other
+ * cases.
+ */
 export type RepairResult = "cleared" | null;
 
 /**
@@ -56,8 +62,8 @@ export async function repairWorktree(repo: string, path: string): Promise<Repair
 
 /**
  * Throws if a worktree exists but git no longer knows it, for example after a new clone or a power cut. It may have the
- * only copy of a card's work, so only the user may move it away. Call this where the worktree can be created again
- * afterwards.
+ * only copy of a card's work, so only the user may move it away. The error promises a new worktree, so only call this
+ * if one can be created afterwards.
  */
 export async function assertKnown(repo: string, path: string): Promise<void> {
   if (!(await isLost(repo, path))) return;
@@ -73,8 +79,8 @@ async function isLost(repo: string, path: string): Promise<boolean> {
   if (!(await textOf(join(path, ".git")))?.startsWith("gitdir: ")) return true;
   const git = await resolveGitEntry(path);
   if (git) return !(await isSoundGitFolder(git));
-  // If a folder further up is missing, a disk isn't connected or the home folder was renamed, and git still knows the
-  // worktree.
+  // The worktree is only lost if its record is missing from the repository. If a folder further up is missing, git
+  // still knows the worktree: a disk isn't connected, or the home folder was renamed.
   const [missing, own] = await Promise.all([findMissingFolder(path), resolveGitEntry(repo)]);
   return missing !== null && own !== null && isInside(dirname(missing), own.commonDir);
 }

@@ -47,8 +47,8 @@ const MAX_CARDS_PER_SESSION = 50;
 const counts = new Map<string, number>();
 
 /**
- * Returns how many cards a session may create. Counts them before they exist, because a session may send several
- * requests at once.
+ * Returns how many of the wanted cards a session may still create. Counts them before they exist, because a session may
+ * send several requests at once.
  */
 export function takeCardQuota(session: string, wanted: number): number {
   const count = counts.get(session) ?? 0;

@@ -12,8 +12,8 @@ import { releaseDedupeKeys, takeDedupeKeys } from "./agent-dedupe-keys.js";
 import { asSentence } from "./explain-to-agent.js";
 
 /**
- * No further card is created after this time, because some clients give up after a minute and then request all cards
- * again.
+ * If creating the cards takes longer than this, the server stops and reports how many are missing. Some clients give up
+ * after a minute, and then request all cards again.
  */
 const LONGEST_CALL_MS = 20_000;
 
@@ -25,18 +25,22 @@ interface AgentCardInput {
 
 export interface AgentCreated {
   created: { id: string; title: string }[];
-  /** The number of cards beyond the session's limit. */
+  /** The number of cards that weren't created because the session has reached its limit. */
   refused: number;
-  /** Cards that weren't created because of a failure. If some of them exist anyway, the next attempt finds them. */
+  /**
+   * Cards that weren't created because of a failure. If one of them exists after all, the next attempt returns it
+   * instead of creating it twice.
+   */
   notMade?: { count: number; reason: string };
 }
 
-/** Creates an agent's cards in the board's first column. */
+/** Creates the cards that an agent asks for, in the board's first column. */
 export async function agentCreateCards(
   ctx: ServerContext,
   input: { slug: string; session: string; cards: AgentCardInput[]; baseRef?: string; ownCard?: string },
 ): Promise<AgentCreated> {
-  // A card's session is named after the card's id. A session in Focus has another name, so it sends its card, too.
+  // The session of a card has the card's id as its name. A session in Focus has another name, so it also sends the id
+  // of its card.
   const { slug, session, cards, baseRef, ownCard = session } = input;
   const began = performance.now();
   const board = await ctx.getBoardManager(slug);
@@ -65,7 +69,7 @@ export async function agentCreateCards(
         origin: "agent",
         wish: dedupeKeys[index],
         card: { ...card, ...workspace, columnId, tags: ["by-claude"] },
-        // Do this for each card, so that the session can run it even if a later card fails.
+        // Record each card at once, so that the session may run it even if a later card can't be created.
         complete: async (made) => void (await recordAgentCard(slug, session, made.id)),
       });
       created.push({ id, title });
@@ -86,8 +90,9 @@ export async function agentCreateCards(
 type RepositoryChoice = Pick<Card, "repos" | "repoBaseRefs"> & { baseRef?: string };
 
 /**
- * If the project has several repositories, the new cards work in the same ones as the session's own card. If it has no
- * card, they work in all of them.
+ * Chooses the new cards' repositories, and their bases if the agent has named one. In a project with several
+ * repositories, the cards work in the same ones as the session's own card. If that isn't known, they work in all of
+ * them.
  */
 async function chooseRepositories(
   { repoPath }: ProjectMeta,

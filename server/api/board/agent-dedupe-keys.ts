@@ -13,15 +13,15 @@ interface Asked {
 type DedupeKeys = Record<string, string>;
 
 /**
- * The keys of the requests in progress. If a second request asks for the same cards at that moment, it wants additional
- * cards and gets other keys.
+ * The keys of the requests in progress. A second request for the same cards during that time gets other keys, because
+ * it wants additional cards.
  */
 const inUse = new Set<string>();
 
 /**
- * Returns a random dedupe key for each card that a session requests. It is stored until the card exists, because the
- * team cloud's answer or the server itself may be lost in between, and the session then repeats its request.
- * Afterwards, the same text creates a new card.
+ * Returns a dedupe key for each card that a session requests. If the team cloud's answer or the server itself gets
+ * lost, the session repeats its request. It then gets the same keys, so that no card is created twice. Once a card
+ * exists, its key is forgotten, and the same text creates a new card.
  */
 export async function takeDedupeKeys(
   slug: string,

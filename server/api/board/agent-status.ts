@@ -16,7 +16,7 @@ export interface AgentCardStatus {
   column: string;
   session: SessionState | null;
   activity: string | null;
-  /** The ids of the cards that must be done first. */
+  /** The ids of the unfinished cards that this card waits for. */
   waitsFor: string[];
 }
 
@@ -55,8 +55,8 @@ const MAX_SAID_CHARACTERS = 500;
 const MAX_SHOWN_CHARACTERS = 1_500;
 
 /**
- * Returns what a card's agent is doing. If it has finished, returns what it said last, because that may be a question
- * that nobody else reads.
+ * Returns what a card's agent is doing. If it waits for input, returns what its terminal shows. If it has finished,
+ * returns what it said last, because that may be a question that nobody else reads.
  */
 async function activityOf(ctx: ServerContext, record: Readonly<SessionRecord>): Promise<string | null> {
   const isThrough = !hasMoreToDo(record);
@@ -79,7 +79,7 @@ function endOfScreen({ terminalManager }: ServerContext, cardId: string): string
 }
 
 async function lastWordsOf(record: Readonly<SessionRecord>): Promise<string> {
-  // Without the conversation's id, we might read another person's conversation in that folder.
+  // Without the conversation's id, we might read another conversation in the same folder.
   if (!record.claudeSessionId) return "";
   try {
     const path = await agentTranscriptPath(record);

@@ -27,7 +27,7 @@ import { OK } from "./ok.js";
 
 interface AgentSession {
   slug: string;
-  /** The name of the agent's session. */
+  /** The session of the agent that sends the request, not the one that works on `cardId`. */
   session: string;
 }
 
@@ -53,8 +53,8 @@ export async function agentAddDependency(
     throw new RpcError("BAD_REQUEST", `Card ${after} is in the trash. Ask the user to restore it first.`);
   }
   if (!isKnown) await board.addDependency(after, cardId);
-  // Check this last. Waiting cards are started when the other card reaches Done, and that may have happened before the
-  // dependency was added.
+  // Check this last, because waiting cards are only started at the moment when the other card reaches Done. If that was
+  // before the dependency was added, the agent has to start this card itself.
   const isDone = (await board.getCard(after))?.columnId === DONE_COLUMN;
   return isDone ? { ...OK, isDone } : OK;
 }
@@ -79,7 +79,7 @@ export async function agentStartCard(ctx: ServerContext, { slug, session, cardId
 
 export interface AgentCompletion {
   ok: true;
-  /** Set if the base didn't get the card's work, or if there was none. */
+  /** Whether the card is in Done without its work being on the base, or without having changed anything. */
   isUnmerged?: true;
   /** What the agent should know about the result. */
   note?: string;
@@ -91,7 +91,8 @@ export async function agentCompleteCard(
 ): Promise<AgentCompletion> {
   await assertAgentMadeCards(slug, session, [cardId]);
   const card = await (await ctx.getBoardManager(slug)).getCard(cardId);
-  // Check this first. If a colleague has taken over the card, its agent on this machine never finishes.
+  // Check this before the column. Otherwise the agent might be told to wait until this machine's session has finished,
+  // which never happens if a colleague has taken over the card.
   if (card && !isClosed(card.columnId)) await assertNotTakenOver(ctx, slug, card);
   if (card?.columnId !== REVIEW_COLUMN) {
     const sentence = `Card ${cardId} is not in Review`;
@@ -138,8 +139,8 @@ function whyBlocked(blocked: Blocked): string {
 }
 
 /**
- * How long to wait until the cards that depend on this one have started. Clients give up on long requests, and a start
- * may have to fetch a whole repository.
+ * How long to wait at most until the cards that depend on this one have started. Clients give up on long requests, and
+ * a start may have to fetch a whole repository.
  */
 const STARTS_MS = 20_000;
 
@@ -181,7 +182,10 @@ export async function agentRunStart(
   return { startedAt };
 }
 
-/** Makes the user responsible for the card. If a colleague is already responsible, the agent works on it anyway. */
+/**
+ * Makes the user responsible for the card. If a colleague already is, changes nothing, and the agent works on the card
+ * anyway.
+ */
 async function stampUnlessTaken(ctx: ServerContext, slug: string, card: Readonly<Card>): Promise<void> {
   const project = await ctx.registry.get(slug);
   if (!project) return;

@@ -11,7 +11,7 @@ export interface OpenBoard {
   ctx: OpenedContext;
   board: BoardStore;
   call: ReturnType<typeof boardRouter.createCaller>;
-  /** Returns the new card's id. */
+  /** Creates a card and returns its id. */
   add(title: string, more?: Partial<CardInput>): Promise<string>;
   columnOf(cardId: string): Promise<string | undefined>;
 }

@@ -10,7 +10,7 @@ import { RpcError } from "../../lib/rpc-error.js";
 import { requireProject } from "../../store/projects/require-project.js";
 import type { ServerContext } from "../context.js";
 
-/** A task as its card will describe it. */
+/** A task that an agent has found in a transcript, with the title and prompt for its card. */
 export interface FoundTask {
   title: string;
   prompt: string;
@@ -24,7 +24,8 @@ export interface BuildTasksInput {
   context?: string;
   defaults?: Partial<NewCard> & TitleOptions;
   /**
-   * Tasks that an earlier run found, but couldn't create cards for. If they are given, only these cards are created.
+   * Tasks that an earlier run found, but couldn't create cards for. If they are given, only their cards are created,
+   * and no agent reads the transcript.
    */
   tasks?: FoundTask[];
 }
@@ -37,7 +38,7 @@ interface TitleOptions {
 export interface BuiltTasks {
   createdCount: number;
   cardIds: string[];
-  /** The tasks without a card, for the next attempt. */
+  /** The tasks whose cards couldn't be created. The page can send them again as `tasks`. */
   missing?: FoundTask[];
   /** The reason why the first of the `missing` tasks has no card. */
   failure?: string;
@@ -45,10 +46,12 @@ export interface BuiltTasks {
   durationMs?: number;
 }
 
-/** The state of a run that builds tasks. Null after a restart of the server, or if the run never started. */
+/**
+ * The state of a run that builds tasks. Null if the server doesn't know the run, for example because it was restarted.
+ */
 export type BuildTasksState = Pick<BackgroundJob<BuiltTasks>, "status" | "result" | "error"> | null;
 
-/** The jobs that build tasks, with the type of their result. An entry disappears when its job is forgotten. */
+/** Maps each job to itself, but with the type of its result, which `getJob` doesn't know. */
 const runs = new WeakMap<BackgroundJob, BackgroundJob<BuiltTasks>>();
 const jobOf = (run: string) => `build tasks ${run}`;
 

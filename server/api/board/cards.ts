@@ -71,7 +71,7 @@ export async function updateCard(
     sent = {},
   }: CardRef & {
     updates: PageChanges;
-    /** The earlier notes. Older pages send this instead of `began`. */
+    /** The notes from which the user started editing. Older pages send this instead of `began`. */
     notesBase?: string;
   } & Partial<TextOrigins>,
 ): Promise<CardView> {
@@ -81,7 +81,8 @@ export async function updateCard(
   if (!isTaskLink) await assertNotFocusManaged(ctx, [cardId]);
   const board = await ctx.getBoardManager(slug);
   const { columnId, ...fields } = updates;
-  // Treat a new column as a move, so that the card's time counts.
+  // Treat a new column as a move, because a move also does what follows from it, such as logging the card's time in
+  // Done.
   const card = columnId === undefined ? null : await board.getCard(cardId);
   if (card && columnId !== undefined && card.columnId !== columnId) {
     await changeColumn(ctx, { slug, cardId, toColumnId: columnId });
@@ -101,7 +102,7 @@ export async function setPrimaryAssignee(
   await (await ctx.getBoardManager(slug)).updateCard(cardId, {
     primaryAssigneeUserId: userId ?? undefined,
     primaryAssigneeName: name ?? undefined,
-    // Otherwise it would still name the person who was responsible before.
+    // Clear the account id, too. Otherwise it would still be that of the person who was responsible before.
     primaryAssigneeSub: undefined,
   });
   return OK;

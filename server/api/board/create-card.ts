@@ -21,11 +21,17 @@ type Ticket = Pick<Card, "marrowbyIssueKey" | "marrowbyIssueTitle">;
 export type CardCreateInput = Ticket &
   doors.NewCard & {
     slug: string;
-    /** Identifies a press of the button. If the answer gets lost, a repeated request doesn't create a second card. */
+    /**
+     * Identifies a press of the button that creates the card. If the answer gets lost and the request is repeated, no
+     * second card is created.
+     */
     wish?: string;
     /** Whether this machine's user starts the agent next, and is therefore responsible for the card. */
     startingNow?: boolean;
-    /** Creates a ticket for the card, in the project `marrowbyProjectKey` or in the one that is linked to the board. */
+    /**
+     * Whether to create a ticket for the card, in the project `marrowbyProjectKey` or in the one that is linked to the
+     * board.
+     */
     marrowbyNewIssue?: boolean;
     marrowbyProjectKey?: string;
   };
@@ -84,7 +90,8 @@ async function makeCard(ctx: ServerContext, input: CardCreateInput): Promise<Car
   });
   const { threadId } = card.sourceEmail ?? {};
   if (threadId) await noteMailCard(ctx, threadId, { slug, cardId: whole.id, title: whole.title });
-  // Repeated requests for a mail are always the same, so any difference was made on the card itself. Keep it.
+  // If the card already existed, keep what is different on it. Repeated requests for a mail are always the same, so the
+  // difference was made on the card itself.
   return origin === "mail" ? whole : applyLateChanges(await ctx.getBoardManager(slug), card, whole);
 }
 

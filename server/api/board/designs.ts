@@ -56,7 +56,7 @@ export async function setClientHidden({ key, hidden }: { key: string; hidden: bo
   return OK;
 }
 
-/** Makes several names count as one client. */
+/** Stores which names in the showcase mean the same client. */
 export async function updateClientAliases({
   aliases,
   began,

@@ -11,8 +11,8 @@ interface Asked {
 }
 
 /**
- * Steps that only the user may take, with the text that agents get instead, because an agent would take such a step at
- * once. A step can be in the middle of a message.
+ * Parts of error messages that tell the user what to do, and the texts that agents get instead. An agent would
+ * otherwise take such a step itself at once.
  */
 const FOR_THE_USER: readonly [RegExp, string][] = [
   [/Allow the folder before [\w ]{1,40} in it\./, "Ask the user to allow the folder in Plenara."],
@@ -46,7 +46,10 @@ const FOR_THE_USER: readonly [RegExp, string][] = [
   [/Press Complete again\./, "Complete it again."],
 ];
 
-/** Rewrites an error message for an agent, because the page's messages name buttons that it doesn't have. */
+/**
+ * Waits for an answer and returns it. If it is an error, rewrites the message for an agent, because the page's messages
+ * name buttons that an agent doesn't have.
+ */
 export async function explainToAgent<Answer>(
   ctx: ServerContext,
   asked: Asked,
@@ -67,7 +70,7 @@ export function rephraseForAgent(sentence: string): string {
   return FOR_THE_USER.reduce((text, [step, request]) => text.replace(step, request), sentence);
 }
 
-/** Like `rephraseForAgent`, but for a reason that becomes a sentence of a longer text. */
+/** Like `rephraseForAgent`, but adds a missing period, so that the reason can be part of a longer text. */
 export const asSentence = (reason: string) => rephraseForAgent(withPeriod(reason));
 
 async function adviceFor(

@@ -71,7 +71,7 @@ export const cardCreation = project.extend({
   prompt: z.string(),
   columnId: z.string(),
   isolation: isolationSchema,
-  /** Empty if the user hasn't chosen one. */
+  /** The branch that the card starts from. Empty if the user hasn't chosen one. The server then chooses it. */
   baseRef: text,
   ...work,
   agent: text,
@@ -116,7 +116,7 @@ const changes = {
 
 const cardTexts = z.object({ title: text, prompt: text, notes: text }).optional();
 
-/** Pages from before an update send a single text. */
+/** A page that was opened before an update sends a single text instead of a list. */
 const sentTexts = z.union([z.string().transform((only) => [only]), z.array(z.string())]).optional();
 
 export const cardUpdate = card.extend({

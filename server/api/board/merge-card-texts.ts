@@ -20,7 +20,9 @@ type CardFields = Omit<PageChanges, "columnId">;
 
 const TEXTS = ["title", "prompt", "notes"] as const;
 
-/** Separates the texts with an earlier version in `began` from all other changes. */
+/**
+ * Separates the texts that can be merged from all other changes. Merging a text needs its earlier version in `began`.
+ */
 export function splitTyped(changes: CardFields, began: CardTexts): { typed: CardTexts; others: CardFields } {
   const typed: CardTexts = {};
   const others = { ...changes };

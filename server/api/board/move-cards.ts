@@ -25,7 +25,10 @@ export interface MovedCards {
   skipped: { cardId: string; reason: string }[];
 }
 
-/** Moves cards to another project's board, where each gets a new id. */
+/**
+ * Moves cards to another project's board, where each gets a new id. If a card can't be moved, skips it and returns the
+ * reason.
+ */
 export async function moveCards(
   ctx: ServerContext,
   { sourceSlug, destSlug, cardIds }: { sourceSlug: string; destSlug: string; cardIds: string[] },
@@ -121,7 +124,7 @@ export async function cardMoveRefusal(
 
 interface Comments {
   copied: readonly TeamComment[];
-  /** These become notes, because a local board has no comments. */
+  /** Comments that are added to the card's notes, because a local board has no comments. */
   noted: readonly TeamComment[];
 }
 
@@ -173,8 +176,8 @@ async function copyCard(
 }
 
 /**
- * Copies what others have changed on the original since it was copied. The texts that change most often come last,
- * right before the original is deleted.
+ * Copies what others have changed on the original since it was copied. The card's own fields come after the comments,
+ * because they change more often and the original is deleted right afterwards.
  */
 async function copyLateChanges(
   ctx: ServerContext,

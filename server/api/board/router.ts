@@ -170,7 +170,7 @@ const commentProcedures = {
   cardActivity: ofCard.query(({ ctx, input }) => cardActivity(ctx, input)),
 };
 
-/** What the form for new cards offers. */
+/** The procedures that only the form for new cards needs. */
 const formProcedures = {
   listAvailableCommands: inProject.query(({ ctx, input }) => listAvailableCommands(ctx, input)),
   listAvailableMcps: inProject.query(({ ctx, input }) => listAvailableMcps(ctx, input)),

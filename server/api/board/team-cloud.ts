@@ -16,7 +16,10 @@ import { OK } from "./ok.js";
 
 const MIN_QUERY_CHARACTERS = 3;
 const COMMENTS_BY_DEFAULT = 200;
-/** Short, because the page repeats these requests, and a browser opens only six connections to a server. */
+/**
+ * How long to wait for a list. The page repeats these requests, and waiting ones would soon take up all six connections
+ * that a browser opens to a server.
+ */
 const LIST_SILENCE_MS = 10_000;
 const COMMENTS_NEED_CLOUD =
   "Voxbury sync is not enabled. Comments require Voxbury so the whole team can see them.";
@@ -132,7 +135,7 @@ export async function addComment(
   }).catch(explainUnshared(ctx, card.slug));
 }
 
-/** The team cloud decides who may do this. */
+/** Deletes a comment. The team cloud decides whether the user may do this, and refuses it otherwise. */
 export async function deleteComment(
   ctx: ServerContext,
   { commentId, ...card }: CardRef & { commentId: number },
@@ -142,7 +145,10 @@ export async function deleteComment(
   return OK;
 }
 
-/** Returns an empty list for anything that the cloud doesn't know, such as a card that is only on this machine. */
+/**
+ * Returns an empty list if there is no cloud, and for anything that the cloud doesn't know, such as a card that is only
+ * on this machine.
+ */
 async function readList<T>(ctx: ServerContext, path: string): Promise<T[]> {
   const cloud = ctx.getCloudConfig();
   const request = { silenceMs: LIST_SILENCE_MS };

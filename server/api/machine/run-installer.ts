@@ -24,7 +24,10 @@ export interface InstallerOptions {
   maxBytes?: number;
 }
 
-/** How long we wait for the end of the output. Processes that an installer leaves running may keep it open. */
+/**
+ * How long to wait for the rest of the output after the installer has exited. Processes that it leaves running may keep
+ * the output open.
+ */
 const DRAIN_MS = 500;
 
 /**

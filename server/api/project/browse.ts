@@ -99,7 +99,7 @@ export async function createFolderOnDisk(input: { parent: string; name: string }
 interface LocalFolder {
   exists: boolean;
   origin: string | null;
-  /** Set if no repository contains the folder, and the folder contains none. */
+  /** Whether the folder is neither part of a repository nor contains one. */
   isWithoutGit?: true;
   /** If the folder is only a part of a repository, that repository's folder. */
   partOf?: string;

@@ -19,7 +19,8 @@ const TERMINALS_AT_ONCE = 8;
 /** Removes a project and its data from this machine. Its repository stays. */
 export async function removeProject(ctx: Context, { slug }: { slug: string }) {
   const { registry } = ctx;
-  // Also true for a project whose metadata can't be read.
+  // Check the slugs in use, because they include projects whose metadata can't be read. Users must be able to remove
+  // those, too.
   if (!registry.slugsInUse().includes(slug)) throw unknownProject(slug);
   const project = await registry.get(slug);
   if (project && isOwnRepo(project.repoPath)) await assertNothingInCowork(ctx, project.name, slug);

@@ -22,7 +22,7 @@ export async function projectShape({ registry }: Context, { slug }: { slug: stri
   const project = await registry.get(slug);
   const shape = await repoShape(project?.repoPath);
   if (!project || shape.kind !== "multi") {
-    // If git fails here, the user gets the reason when a card starts.
+    // Ignore a failure of git here, because the user gets the reason when a card starts.
     const obstacle = project?.repoPath ? await worktreeObstacle(project.repoPath).catch(() => null) : null;
     const none = { repos: [], branches: {}, defaults: {} };
     return { kind: shape.kind, ...none, ...(obstacle && { withoutWorktrees: obstacle }) };

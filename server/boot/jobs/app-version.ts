@@ -21,7 +21,7 @@ export function startAppVersionReports(
   return () => clearInterval(timer);
 }
 
-/** Returns whether the team cloud accepted the report. */
+/** Reports this program's version once. Returns whether the team cloud accepted the report. */
 export async function reportAppVersion(cloud: CloudAccess, version: string): Promise<boolean> {
   try {
     const request = { method: "POST", json: { version }, silenceMs: REQUEST_LIMIT_MS };

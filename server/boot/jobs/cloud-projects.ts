@@ -11,12 +11,12 @@ import { isCoworkRepo } from "../../store/cowork/cowork-cards.js";
 import { changeMeta, readProjects } from "../../store/projects/project-metas.js";
 
 const LIST_LIMIT_MS = 5_000;
-/** Short limits, because the start waits for this. */
+/** Limits for sending cards. They are short, because the server's start waits until the cards are sent. */
 const PUSH_TIMES = { silenceLimitMs: 5_000, retryBaseMs: 400 };
 
 /**
- * Names of projects that the program creates itself, in addition to Cowork's. For all others, the user decides whether
- * they join the cloud.
+ * The names of projects that the program creates itself. These join the team cloud without asking the user, and so does
+ * Cowork's project, which is recognised by its folder.
  */
 const BUILT_IN_PROJECTS = [DESIGN_DNA_PROJECT_NAME, "WordPress Deploys"];
 

@@ -96,7 +96,7 @@ export async function dnaGreenSha(): Promise<string> {
   return code === 0 && /^[0-9a-f]{40}$/.test(sha) ? sha : "";
 }
 
-/** Returns one line for the log. */
+/** Returns the result of a refresh as one line for the log. */
 export function describeDnaRefresh(refresh: DnaRefresh): string {
   const { moved, current, from = "", to = "", aheadUntested, skipped } = refresh;
   if (!moved && !current) return `dna engine not refreshed: ${skipped}`;

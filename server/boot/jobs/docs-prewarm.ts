@@ -10,7 +10,7 @@ import { readProjects } from "../../store/projects/project-metas.js";
 type DocsClient = Pick<DocsCloudClient, "resolve">;
 
 interface PrewarmOptions {
-  /** The slug of a project. Limits the requests to this project. */
+  /** The slug of the only project whose documentation to request. Defaults to all projects. */
   only?: string;
   clientFactory?: (cloud: CloudAccess) => DocsClient;
 }

@@ -31,8 +31,8 @@ async function provideSkills(): Promise<void> {
 }
 
 /**
- * Runs the harness's own set-up if necessary, and returns whether it ran. In a source checkout, this is only for users
- * who have installed the harness before.
+ * Runs the harness's own set-up if necessary, and returns whether it ran. In a source checkout, only does this for
+ * users who have installed the harness before.
  */
 async function installHarness(optedOut: boolean): Promise<boolean> {
   if (!isPackagedBuild() && !(await readInstalledStamp())) return false;
@@ -51,7 +51,8 @@ async function refreshDesignEngine(wasInstalled: boolean): Promise<void> {
     return;
   }
   if (!isPackagedBuild()) return;
-  // The set-up has linked skills to the engine's checkout, which it then could not clone. Replace those links.
+  // The set-up has linked skills to the engine's checkout, but could not clone the engine. So replace the broken links
+  // with copies.
   if (wasInstalled) await provideSkills();
   logWarning(
     "harness-dna",
@@ -59,7 +60,7 @@ async function refreshDesignEngine(wasInstalled: boolean): Promise<void> {
   );
 }
 
-/** Registers with Claude the MCP servers that the team's sessions need. */
+/** Registers with Claude the MCP servers that the team's sessions need. Does nothing in a source checkout. */
 export async function registerHarnessMcps(): Promise<void> {
   if (!isPackagedBuild()) return;
   const result = await ensureHarnessMcps();

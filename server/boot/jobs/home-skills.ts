@@ -37,7 +37,7 @@ export async function copyBundledSkillsToHome(
       await writeFile(join(target, MARKER), "Plenara-managed\n");
       await copyDirRecursive(source, target);
     } catch {
-      // The agent can work without the skill.
+      // Continue with the next skill, because the agent can work without this one.
     }
   }
   return { replacedDangling };

@@ -56,7 +56,7 @@ export async function pinDnaRepo(): Promise<void> {
   }
 }
 
-/** Empty if the file is missing or damaged, because other code reports that. */
+/** Returns an empty object if the settings file is missing or damaged, because other code reports that. */
 async function readConfig(): Promise<JsonObject> {
   const config = await readJsonFile<unknown>(getConfigPath());
   return isObject(config) ? config : {};

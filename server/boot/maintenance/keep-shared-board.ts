@@ -7,8 +7,9 @@ import { isBoundToBrain } from "../../store/projects/cloud-binding.js";
 import type { ProjectPass } from "./pass.js";
 
 /**
- * Sends the cards that were changed without the team cloud. Once the cloud has all of them, saves a copy of the shared
- * board on this machine, and removes dependencies on deleted cards.
+ * Sends the cards that were changed while the project's team cloud was switched off or replaced by another one. Once
+ * the cloud has all of them, saves a copy of the shared board on this machine, and removes dependencies on deleted
+ * cards.
  */
 export async function keepSharedBoard(pass: ProjectPass): Promise<void> {
   const { slug } = pass.project;
@@ -42,7 +43,10 @@ export async function keepSeenBoard(pass: ProjectPass): Promise<void> {
   if (takeOutdated(pass.project.slug)) await keepSharedBoard(pass);
 }
 
-/** Sends the cards that were changed without the team cloud, if it doesn't have all of them yet. */
+/**
+ * Sends the cards that were changed while the project's team cloud was switched off or replaced by another one, unless
+ * it already has all of them.
+ */
 export async function sendWaitingCards(pass: ProjectPass): Promise<void> {
   const { slug } = pass.project;
   const cloud = cloudOf(pass);

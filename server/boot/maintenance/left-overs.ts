@@ -83,8 +83,8 @@ async function pruneFilesOfCards(ctx: ServerContext, work: readonly ProjectWork[
   );
   const live = await Promise.all(
     work.map(async ({ project, cards }) => {
-      // A project that joined the team cloud may still have cards in its local file, and their sessions may still be
-      // running.
+      // Also read the project's local file. After the project has joined a team cloud, the file may still contain cards
+      // whose sessions are running.
       const all = [...(cards ?? []), ...(await storedCards(project.slug))];
       return all.filter(
         (card) =>

@@ -13,7 +13,7 @@ export interface Pass {
   aside(subject: string, work: () => unknown): void;
 }
 
-/** What a step gets that runs for each project separately. */
+/** What a maintenance step gets if it runs separately for each project. */
 export interface ProjectPass extends Pass {
   project: ProjectWithSlug;
 }

@@ -9,7 +9,10 @@ export interface Pace {
   every?: number;
 }
 
-/** Decides which steps are due for each subject, and keeps a step from running twice at the same time. */
+/**
+ * Decides when a step is due for a subject, such as a project. Keeps a step from running twice at the same time for the
+ * same subject.
+ */
 export class Rhythm {
   private ticks = 0;
   private readonly dueAt = new Map<string, number>();
@@ -42,7 +45,7 @@ export class Rhythm {
     try {
       await work();
     } catch {
-      // Something could not be read or reached. The module that it belongs to tells the user.
+      // Ignore this. If something could not be read or reached, the module that failed tells the user.
     } finally {
       this.underWay.delete(key);
     }

@@ -34,8 +34,8 @@ const stoodStill =
     ctx.timeAutoLog.stoodStill(project.slug, record.taskId, since);
 
 /**
- * Returns all sessions that aren't completed, except those of cards that a Focus session tracks. Focus has its own time
- * sheet, and all of its time is subtracted from the card's.
+ * Returns all sessions that aren't completed, except those of cards that a Focus session tracks. Focus logs its own
+ * hours, and all of that time is already subtracted from the card's.
  */
 async function openSessions(ctx: ServerContext): Promise<FoundSession[]> {
   const tracked = new Set((await (await ctx.getFocusStore()).list()).map(({ cardLink }) => cardLink?.cardId));

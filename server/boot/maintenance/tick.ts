@@ -20,7 +20,10 @@ import { tidyWorktrees } from "./worktrees/tidy-worktrees.js";
 const FULL_PASS_EVERY_TICKS = 60;
 const LATE_CARDS_EVERY_TICKS = 6;
 const SEEN_BOARD_EVERY_TICKS = 12;
-/** For sessions in Review on a shared board, which only wait for their user. */
+/**
+ * How often to check sessions in Review on a shared board. Once a minute is enough, because they only wait for their
+ * user.
+ */
 const WAITING_EVERY_TICKS = 12;
 const TMUX_BUFFERS_EVERY_TICKS = 12;
 const LANDED_CHECK_EVERY_TICKS = 60;

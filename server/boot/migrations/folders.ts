@@ -9,8 +9,8 @@ export async function namesIn(folder: string): Promise<string[]> {
 }
 
 /**
- * Whether a folder contains anything except the ignored names. Also true if the folder can't be listed, because it may
- * contain anything.
+ * Whether a folder contains anything except the ignored names. Also true if the folder exists but can't be listed,
+ * because it may contain anything.
  */
 export async function holdsContent(folder: string, ignored: readonly string[] = []): Promise<boolean> {
   try {
@@ -26,8 +26,8 @@ export function stubBackupOf(folder: string): string {
 }
 
 /**
- * Moves an earlier version's folder to its current path. If there already is a folder, which must be unused, keeps that
- * under another name. Returns false if this fails.
+ * Moves an earlier version's folder to its current path. If there already is a folder at that path, which must be
+ * unused, renames it first. Returns false if this fails.
  */
 export async function moveFolder(from: string, to: string, what: string): Promise<boolean> {
   const backup = stubBackupOf(to);

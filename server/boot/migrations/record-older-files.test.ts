@@ -54,8 +54,8 @@ it("records files that earlier versions put into worktrees, and no longer hides 
   await recordOlderFiles(Date.now());
   expect(await readFile(exclude, "utf8")).toBe("email-assets/\n");
 
-  // While the disk with the worktrees isn't connected, the lines stay. Otherwise an agent in one of them would commit a
-  // mail.
+  // While the disk with the worktrees isn't connected, the lines stay. Otherwise an agent in one of these worktrees
+  // would commit a mail.
   await rm(getOlderWorktreesPath());
   await rm(sandbox.worktreeDir, { recursive: true });
   await recordOlderFiles(Date.now());

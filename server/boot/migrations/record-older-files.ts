@@ -26,8 +26,8 @@ const SHARED_FOLDERS = [emailAssets, reviewFiles, linkedTaskAssets];
  */
 const LABS_COPIED_MS = 5_000;
 /**
- * How long earlier versions took at most to add mails and similar files. They first created the worktrees of all
- * repositories.
+ * How long earlier versions took at most to add mails and similar files. They only did that after creating the
+ * worktrees of all repositories.
  */
 const SESSION_PREPARED_MS = 120_000;
 const WRITTEN_AT_ONCE_MS = 1_000;

@@ -16,7 +16,7 @@ const refused = new Set<string>();
 
 export const forgetRefusedRuns = (): void => refused.clear();
 
-/** Sends the brain's log the facts that past runs found, but that didn't become entries. */
+/** Reports to the brain's log which facts past runs found that didn't become entries. */
 export async function backfillPastRuns(
   client: Pick<BrainLoadClient, "backfillRun" | "address">,
   clientSlug: string,

@@ -92,13 +92,11 @@ interface ClientOptions {
 interface Request {
   body?: object;
   silenceMs?: number;
-  /**
-   * Whether to retry while the cloud is overloaded. Only for requests that change nothing more when they are repeated.
-   */
+  /** Whether to retry while the cloud is overloaded. Only set this if repeating the request changes nothing more. */
   isRetried?: boolean;
 }
 
-/** Client brains in the team cloud, and the runs that fill them. */
+/** Sends requests to the team cloud about the brains of clients, and about the runs that fill them. */
 export class BrainLoadClient {
   private readonly access: CloudAccess;
   private readonly overloadRetryMs?: readonly number[];
@@ -112,7 +110,7 @@ export class BrainLoadClient {
     return withoutTrailingSlashes(this.access.workersUrl);
   }
 
-  /** Null if the organization doesn't use client brains. */
+  /** Returns the brains of all clients. Null if the organization doesn't use client brains. */
   async listBrains(): Promise<ClientBrain[] | null> {
     const answer = await nullIfMissing(this.ask<{ brains: ClientBrain[] }>("GET", "/api/client-brains"));
     return answer?.brains ?? null;

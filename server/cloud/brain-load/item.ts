@@ -42,7 +42,7 @@ export const MAX_TEXT_CHARACTERS = 150_000;
 
 export function cutText(text: string): { text: string; truncated: boolean } {
   if (lengthOfWords(text) <= MAX_TEXT_CHARACTERS) return { text, truncated: false };
-  // Removes the spaces between table columns to make room for more words.
+  // Remove the spaces between table columns, to make room for more words.
   return { text: text.replace(/ {2,}/g, " ").slice(0, MAX_TEXT_CHARACTERS), truncated: true };
 }
 

@@ -228,7 +228,7 @@ const lastJobs = new Map<string, string>();
 interface RunningLoad extends OneClient {
   /** Null while the run is starting. */
   runId: string | null;
-  /** Null if the schedule started the run. */
+  /** The background job, if a user started the run. Null if the schedule started it. */
   jobId: string | null;
 }
 
@@ -327,8 +327,8 @@ export async function reloadRun(
 }
 
 /**
- * Moves the client's watermarks to before the items of a run. Without `clearedKeys`, that means all items that the run
- * has read.
+ * Lowers the client's watermarks, so that the next run finds the items of an earlier run again. Without `clearedKeys`,
+ * that means all items that the earlier run has read.
  */
 export async function lowerWatermarksForReload(
   clientSlug: string,

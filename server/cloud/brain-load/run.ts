@@ -237,7 +237,7 @@ class LoadRun {
 
   /**
    * Improves the profile with the results of this run. If that fails, the run still succeeds, because its facts are
-   * already saved.
+   * already saved. Throws only if the app is closing or the user has changed the setup.
    */
   private async renewProfile(
     runId: string,

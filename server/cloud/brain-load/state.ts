@@ -35,7 +35,7 @@ async function read<T extends object>(client: string, file: BrainLoadFile): Prom
   return (await readStateFile<T>(getBrainLoadPath(client, file))).value;
 }
 
-/** Null if there is none. */
+/** Returns a client's setup. Null if there is none. */
 export async function readSetup(client: string): Promise<BrainLoadProfile | null> {
   const stored = await read(client, "config.json");
   return stored && brainLoadProfileSchema.parse(stored);

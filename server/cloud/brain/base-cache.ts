@@ -8,7 +8,10 @@ import { readJsonFile } from "../../store/json-file.js";
 import { getBrainBaseDir, getSharedBrainBaseDir } from "../../store/paths.js";
 import { isTextOf, type Mark, readMark, writeMark } from "./mark.js";
 
-/** A first sync sets hundreds of marks in quick succession, so they are saved together. */
+/**
+ * How long to wait before saving marks. A first sync sets hundreds of them in quick succession, and all are then saved
+ * together.
+ */
 const SAVE_AFTER_MS = 25;
 
 type Marks = Map<string, string>;
@@ -28,7 +31,10 @@ export class BaseCache {
   private constructor(
     private readonly folder: string,
     private readonly marks: Marks,
-    /** Null in a new workspace, which has no bases yet. This saves looking for hundreds of files. */
+    /**
+     * Reads a file's base. Null in a new workspace, because it has no bases yet, and looking for hundreds of them would
+     * take time.
+     */
     private readonly readBase: ((key: string) => Promise<Buffer | null>) | null,
     private readonly neighbour: Neighbour | null,
   ) {}
@@ -62,8 +68,8 @@ export class BaseCache {
   }
 
   /**
-   * Sets a file's mark, or removes it if `mark` is null. Returns whether that changed anything. Without a mark, the
-   * next sync asks the cloud again.
+   * Records how the last sync left a file, or forgets it if `mark` is null. Returns whether that changed anything.
+   * Without a mark, the next sync asks the cloud again.
    */
   mark(key: string, mark: Mark | null): boolean {
     const line = mark && writeMark(mark);

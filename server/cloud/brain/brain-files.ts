@@ -30,7 +30,7 @@ function toEntry(entry: unknown): BrainIndexEntry[] {
   return [{ key, etag, uploaded: typeof uploaded === "string" ? uploaded : "" }];
 }
 
-/** Null if the cloud has no such file. */
+/** Returns the text of a memory file. Null if the cloud has no such file. */
 export async function getBrainFile(slug: string, key: string, cloud: CloudAccess): Promise<string | null> {
   return download(slug, key, cloud).catch((error: unknown) => {
     throw new Error(`read ${key}: ${errorMessage(error)}`);

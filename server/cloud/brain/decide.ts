@@ -44,7 +44,7 @@ export interface Decision {
   there?: string;
   /** The text that both sides have in common afterwards. */
   base?: string;
-  /** Set if the sides differ, and stay different until one of them changes. */
+  /** Whether the sides differ, but nothing is done until one of them changes. */
   isLeftAlone?: true;
 }
 

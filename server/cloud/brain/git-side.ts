@@ -22,7 +22,7 @@ export const UNTRACKED: GitState = { isTracked: false, headBlob: "" };
 /** Names to try if the repository doesn't say which branch is the default one. */
 const USUAL_BRANCHES = ["main", "master"];
 const SUBMODULE = "160000";
-/** Windows doesn't accept much longer command lines. */
+/** The maximum length of the paths in one git command, because Windows doesn't accept much longer command lines. */
 const MAX_ARGUMENT_CHARACTERS = 24_000;
 
 /**
@@ -128,7 +128,7 @@ export class GitSide {
     return ids;
   }
 
-  /** Empty if no branch is checked out. */
+  /** Returns the checked-out branch. Empty if there is none. */
   async branchOf(repo: string): Promise<string> {
     return (await gitRead(repo, ["symbolic-ref", "--quiet", "--short", "HEAD"], this.options)).stdout.trim();
   }
@@ -196,7 +196,8 @@ export class GitSide {
     const args = ["ls-tree", "-z", ref, "--", ...paths];
     const { code, stdout } = await gitRead(repo, args, this.options);
     if (code !== 0) {
-      // A new repository has no HEAD yet, and a branch's upstream may have been deleted.
+      // Return nothing if the ref doesn't exist. A new repository has no HEAD yet, and a branch's upstream may have
+      // been deleted.
       if ((await this.commitOf(repo, ref)) === null) return [];
       throw new Error(`git can't say what ${ref} holds in ${repo}`);
     }

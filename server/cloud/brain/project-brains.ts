@@ -19,7 +19,7 @@ export interface BrainProject {
   /** The client brain that a project without a link seems to belong to. */
   suggested: string | null;
   onMachine: boolean;
-  /** Null if the project isn't on this machine. */
+  /** Whether the team's memory gets what agents note about the project. Null if the project isn't on this machine. */
   syncSkerrow: boolean | null;
 }
 

@@ -16,7 +16,10 @@ export interface BrainSyncLogEntry
 
 const MAX_LOG_BYTES = 4 * 1024 * 1024;
 
-/** The last logged reason for deferred files, by workspace. A rebase that lasts an hour is only logged once. */
+/**
+ * The last logged reason for deferring files, by workspace. It prevents a rebase that lasts an hour from being logged
+ * with every sync.
+ */
 const deferrals = new Map<string, string>();
 
 /** Logs a sync that changed something, or that deferred files for a reason that isn't logged yet. */

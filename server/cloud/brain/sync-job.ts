@@ -27,7 +27,7 @@ export type BrainIndex = ReadonlyMap<string, BrainIndexEntry>;
 
 /** A sync with the data that all of its files share. */
 export interface OpenSync extends SyncJob {
-  /** Null if the cloud refused to send it. */
+  /** The list of the cloud's files, by key. Null if the cloud refused to send it. */
   index: BrainIndex | null;
   /** Returns the current index, which may have changed since the sync started. */
   latestIndex(): Promise<BrainIndex | null>;

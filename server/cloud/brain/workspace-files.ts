@@ -13,14 +13,14 @@ import { readPinnedFile } from "../../lib/pinned-file.js";
 
 const MAX_FILE_BYTES = 32 * 1024 * 1024;
 
-/** A synced file. `key` is its path in the workspace, and `realPath` is its real path. */
+/** A synced file. `key` is its path in the workspace. `realPath` is its absolute path without symlinks. */
 export interface SyncedFile {
   workspace: string;
   key: string;
   realPath: string;
 }
 
-/** Null if there is none. */
+/** Null if the file doesn't exist. */
 export async function readSyncedFile({ realPath }: Pick<SyncedFile, "realPath">): Promise<Buffer | null> {
   try {
     return await readPinnedFile(realPath, MAX_FILE_BYTES);

@@ -42,7 +42,7 @@ export class DocsCloudClient {
     return { candidates: Array.isArray(candidates) ? candidates.filter(isCandidate) : [] };
   }
 
-  /** Null if the team cloud doesn't support this request. */
+  /** Returns a library's documentation about a topic. Null if the team cloud doesn't support this request. */
   async get(question: DocsQuestion): Promise<LibraryDocs | null> {
     const answer = await nullIfMissing(this.post("/get", question));
     if (!answer) return null;

@@ -80,7 +80,7 @@ async function claimWhileLocked({ onlyMissing, log, ...request }: BrainClaim): P
       if (!(await heldBrainTokenRejected())) return "held";
       log("quellan: the Worker rejected this machine's brain token as invalid; claiming a new one");
     }
-    // The user has switched this cloud off.
+    // Don't get a token for a cloud that the user has switched off.
     if (hasAddress && cloud?.enabled === false) return "unclaimed";
   }
   const answer = await requestProvisionedCredential(request);

@@ -15,7 +15,7 @@ interface Credential {
   scope: "personal" | "organization";
   disposition: Disposition;
   note: string;
-  /** Set if the token was issued to this machine, so its value is of no use elsewhere. */
+  /** Whether the token was issued to this machine, so that its value is of no use elsewhere. */
   minted?: true;
 }
 

@@ -10,8 +10,8 @@ export interface Pkce {
 }
 
 /**
- * Creates a secret that proves to the identity service that the program which redeems the code is the one that asked
- * for it.
+ * Creates a secret that proves to the identity service that the program that redeems the code is the one that started
+ * the sign-in.
  */
 export function createPkce(): Pkce {
   const verifier = randomBytes(32).toString("base64url");
@@ -85,7 +85,8 @@ export async function startLoopbackServer({
     const status = found.code ? 200 : 400;
     response.writeHead(status, { "content-type": "text/html; charset=utf-8", connection: "close" });
     response.end(signInResultPage(found), () => {
-      // Any website can guess the port, and must not end a sign-in that is in progress.
+      // Ignore a callback without the expected state. Any website can guess the port, and must not end a sign-in that
+      // is in progress.
       if (!isExpected) return;
       finish(found);
       close();

@@ -83,7 +83,7 @@ function knownOrganizations({ clientOrganizations = {}, activeOrganization }: Ap
 
 const byName = (a: OrganizationEntry, b: OrganizationEntry) => a.name.localeCompare(b.name);
 
-/** Null if the identity service gives no usable answer. */
+/** Returns the organizations that the user belongs to. Null if the identity service gives no usable answer. */
 async function listOrganizations({
   baseUrl,
   accessToken,

@@ -18,7 +18,10 @@ export interface ProvisionedCredential {
 
 export type CredentialAnswer =
   | ({ ok: true } & ProvisionedCredential)
-  /** `said` is the reason in Quellan's own words. `setup` is set if the team's workspace can't be used yet. */
+  /**
+   * `said` is the reason in Quellan's own words. `setup` says why the organization's workspace can't be used at the
+   * moment.
+   */
   | { ok: false; error: string; said?: string; setup?: PendingWorkspace };
 
 export interface CredentialRequest {

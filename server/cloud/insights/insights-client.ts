@@ -35,7 +35,7 @@ export interface Spend {
   amountUsd: number;
 }
 
-/** Null without the team platform. */
+/** Null if no team cloud is set up, or if it doesn't support insights. */
 export function insightsClientOf({ config }: Pick<StoreContext, "config">): InsightsClient | null {
   const cloud = usableCloud(platformCloudConfig(config));
   return cloud && new InsightsClient(cloud);

@@ -12,7 +12,10 @@ export function memoryClientOf(config: AppConfig): MemoryCloudClient | null {
   return cloud && new MemoryCloudClient(cloud);
 }
 
-/** Returns the client for requests that only the team platform supports. Null if the team cloud is another one. */
+/**
+ * Returns the client for requests that only the team platform supports. Null if this machine's cloud is another one,
+ * which supports fewer requests, or if there is none.
+ */
 export function platformMemoryClient({ config }: Pick<StoreContext, "config">): MemoryCloudClient | null {
   const cloud = usableCloud(platformCloudConfig(config));
   return cloud && new MemoryCloudClient(cloud);

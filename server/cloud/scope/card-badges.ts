@@ -4,7 +4,9 @@ import { isDismissal, type ScopeSuggestion, type ScopeSuggestions } from "./sugg
 /** How a card relates to the scope that was agreed with the client. */
 export interface CardScope {
   links: ScopeLink[];
-  /** The newest open flag. Null if there is none. */
+  /**
+   * The newest open flag, which marks work that seems to be at least partly outside the scope. Null if there is none.
+   */
   flag: ScopeFlag | null;
   /** Items that the card seems to belong to, for the user to confirm. */
   suggestion: ScopeSuggestion | null;

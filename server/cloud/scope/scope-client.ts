@@ -31,7 +31,10 @@ export interface WorkToMatch {
 /** One project's agreed scope in the team cloud. */
 export class ScopeClient {
   private readonly path: string;
-  /** `askCloud` replaces the token in this object if the cloud refuses it and this machine stores a newer one. */
+  /**
+   * Use this object for all requests. If the cloud refuses its token and this machine stores a newer one, `askCloud`
+   * puts that into the object.
+   */
   private readonly access: CloudAccess;
 
   constructor({ workersUrl, apiToken }: CloudAccess, slug: string) {

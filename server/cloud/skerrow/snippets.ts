@@ -12,7 +12,7 @@ const KINDS: Readonly<Record<string, string>> = {
   "decision log": "Decision",
 };
 
-/** Returns the list items of a knowledge file, each with its kind. */
+/** Returns the list items below the known headings of a knowledge file, each with its kind. */
 export function knowledgeSnippets(text: string): string[] {
   let kind: string | undefined;
   return text.split(/\r?\n/).flatMap((line) => {

@@ -160,7 +160,7 @@ export const adminUsersRouter = router({
     .mutation(async ({ ctx, input: { tokenHash, began, ...changes } }) => {
       const users = began ? await ask<AdminUser[]>(ctx, USERS) : [];
       const user = users.find((other) => other.tokenHash === tokenHash);
-      // Throws if another admin has changed the same fields in the meantime.
+      // Only call this because it throws if another admin has changed the same fields in the meantime.
       if (user) await mergeEdits(user, changes, began);
       return changeUsers(ctx, "PATCH", userPath({ tokenHash }), changes);
     }),

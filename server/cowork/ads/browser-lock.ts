@@ -9,9 +9,14 @@ import { untilServerStops } from "../../lib/process/until-server-stops.js";
 export interface BrowserUse {
   /** What the browser is used for, such as "the review of Acme". Shown to the user while other tasks wait for it. */
   what: string;
-  /** Whether this takes long. While such work is running or waiting, quick tasks are refused instead of queued. */
+  /**
+   * Whether the task takes long. While such a task is running or waiting, quick tasks are refused instead of queued.
+   */
   isJob: boolean;
-  /** Called while this task waits, with the `what` of the task that has the browser. */
+  /**
+   * Called when this task has to wait, with the `what` of the task that is using the browser. Called again whenever
+   * another task gets the browser first.
+   */
   onWait?(what: string): void;
   onTurn?(): void;
 }
@@ -29,7 +34,7 @@ export class BrowserBusyError extends Error {
   }
 }
 
-/** Describes long work that reports to the user when it waits and when it begins. */
+/** Returns the description of a long task, which tells the user when it has to wait and when it begins. */
 export function browserJob(what: string, begins: string, report: (line: string) => void): BrowserUse {
   return {
     what,

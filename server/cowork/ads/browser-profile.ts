@@ -13,22 +13,25 @@ const POLL_MS = 50;
 const MAX_LISTING_BYTES = 10_000_000;
 
 /**
- * The Chrome profile with the user's sign-in for Google Ads. It is in this folder because chips can't read the folder,
- * and because browsers that use it are ended once their agent is gone.
+ * The Chrome profile with the user's sign-in for Google Ads. It is in this folder because chips can't read that, and
+ * because we end browsers with a profile there once their agent is gone.
  */
 export const adsProfileDir = () =>
   browserFolder(findChrome(), join(homedir(), ".cache", "chrome-devtools-mcp", "google-ads"));
 
 export interface ProfileHolder {
   pid: number;
-  /** True for an agent's browser, false for a window in which the user signs in. */
+  /** Whether an agent controls the browser. Otherwise, it is a window in which the user signs in. */
   isRemoteControlled: boolean;
 }
 
-/** Returns the browser that has the profile open. Null if there is none, and always on Windows. */
+/**
+ * Returns the browser that has the profile open. Null if there is none. Always null on Windows, where we can't find
+ * that out.
+ */
 export async function holderOfProfile(profile = adsProfileDir()): Promise<ProfileHolder | null> {
   // Read the browser's process id from Chrome's lock, a link whose target ends in that id. The lock remains if the
-  // browser is killed.
+  // browser is killed, so the id may be out of date.
   const lock = await readlink(join(profile, "SingletonLock")).catch(() => "");
   const pid = Number(/-(\d+)$/.exec(lock)?.[1] ?? 0);
   if (pid <= 1) return null;

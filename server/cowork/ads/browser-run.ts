@@ -22,7 +22,10 @@ const TOOLS = [
   ...["take_snapshot", "click", "fill", "wait_for"],
 ];
 
-/** Has each tool twice, because agents know the browser's server under two names: as a plug-in and by itself. */
+/**
+ * The tools with which an agent controls its browser. Each has two names, because agents may know the browser's MCP
+ * server as a plug-in or by itself.
+ */
 export const ADS_BROWSER_TOOLS: readonly string[] = TOOLS.flatMap((tool) => [
   `mcp__plugin_chrome-devtools-mcp_chrome-devtools__${tool}`,
   `mcp__chrome-devtools__${tool}`,
@@ -46,7 +49,7 @@ export interface AdsAnswer {
   failure?: string;
 }
 
-/** Lets an agent read something in the browser. Throws an error for the user if there is no answer. */
+/** Lets an agent read something in the browser. Throws an error for the user if the agent fails without an answer. */
 export async function askInBrowser(use: BrowserUse, run: AdsRun): Promise<AdsAnswer> {
   const given = await workInBrowser(use, run);
   if (given.failure !== undefined) throw new Error(given.failure);
@@ -79,8 +82,8 @@ export function workInBrowser(use: BrowserUse, { system, user, timeoutMs }: AdsR
 }
 
 /**
- * Writes the configuration with the server through which the agent controls its browser. The agent doesn't use the
- * user's own server for this, because another agent may be using it.
+ * Writes the configuration with the MCP server through which the agent controls its browser, and returns its path. The
+ * agent doesn't use the user's own server, because another agent may be using that.
  */
 async function browserServer(chrome: string): Promise<string> {
   const path = getBrowserConfigPath();

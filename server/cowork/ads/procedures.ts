@@ -144,8 +144,8 @@ async function beginBuild(ctx: Context, fromPlan: string): Promise<Started> {
       ),
     errorOf: ({ problem }) => problem,
   });
-  // Notes the build on its plan, because the build's own item can be archived. If that fails, the build must go on,
-  // otherwise the user would start it again.
+  // Record on the plan that its build was started, because the build's own item may be archived. If that fails, let the
+  // build continue, otherwise the user would start it again.
   await extendLinks(ctx, fromPlan, () => ({ buildStartedAt: new Date().toISOString() })).catch((error) =>
     logFailure("ads", `could not note the build on plan ${fromPlan}`, error),
   );
@@ -154,7 +154,7 @@ async function beginBuild(ctx: Context, fromPlan: string): Promise<Started> {
 
 async function finishedItem(ctx: Context, itemId: string, refusal: string) {
   const item = await (await ctx.getCoworkerStore()).get(itemId);
-  // A failed run may have partial output, which can't be used.
+  // Refuse a failed run even if it has output, because that may be incomplete.
   if (!item || !isObject(item.output) || item.status === "failed") throw new RpcError("BAD_REQUEST", refusal);
   return item;
 }

@@ -12,7 +12,7 @@ import { adsProfileDir, closeHolder, endLeftOverAgents, holderOfProfile } from "
 const OPENING_MS = 1_000;
 const CLOSING_LIMIT_MS = 5_000;
 
-/** The open window's process. Only needed on Windows, which can't tell which browser uses a profile. */
+/** The open window's process. Only needed on Windows, where we can't find out which browser uses a profile. */
 let opened: ChildProcess | null = null;
 
 /**
@@ -57,7 +57,7 @@ function closeWithServer(child: ChildProcess): void {
   });
 }
 
-/** Whether the user may be signing in right now. */
+/** Whether the window in which the user signs in is open. */
 export async function isSigningIn(): Promise<boolean> {
   if (process.platform === "win32") return opened !== null;
   const holder = await holderOfProfile();

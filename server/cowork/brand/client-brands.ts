@@ -32,7 +32,7 @@ export async function getBrandProfile(cloud: CloudAccess, clientSlug: string): P
     askCloud(cloud, pathOf(clientSlug), clientBrandSchema.nullable(), { explain }),
   );
   if (known || !isClientSlug(clientSlug)) return known;
-  // Older profiles may have a name that can't be part of an address, so find them in the list.
+  // Older profiles may have a name that can't be part of an address, so search the list of all profiles for it.
   const isOlder = ({ client_slug }: ClientBrand) =>
     !isClientSlug(client_slug) && clientSlugOf(client_slug) === clientSlug;
   return (await listClientBrands(cloud)).find(isOlder) ?? null;

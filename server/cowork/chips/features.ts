@@ -8,7 +8,7 @@ const featureSchema = z.object({
     .string()
     .nullish()
     .transform((group) => group ?? ""),
-  /** Whether this user has the feature, after the settings of the organization and of the user. */
+  /** Whether this user has the feature, given the settings of both the organization and the user. */
   enabled: z.boolean(),
   orgEnabled: z.boolean().nullish(),
   userEnabled: z.boolean().nullish(),

@@ -26,12 +26,12 @@ const EXPORT_LIMIT_MS = 300_000;
 const DOCS_HOST = "docs.google.com";
 const DRIVE_HOST = "drive.google.com";
 
-/** The agent can only call this one tool, which belongs to the user's Claude account. */
+/** Allows the agent only one tool of the user's Claude account, because the document may contain text by strangers. */
 const OPTIONS = {
   tools: ["mcp__claude_ai_Google_Drive__create_file"],
   usersServers: true,
-  // The tools of an account are usually loaded through a built-in search tool. That is switched off here, so load them
-  // at the start.
+  // Load the account's tools at the start. Agents usually find them through a built-in search tool, which this agent
+  // doesn't have.
   env: { ENABLE_TOOL_SEARCH: "false" },
 };
 

@@ -31,8 +31,8 @@ function joinRunning<T>(running: Map<string, Promise<T>>, key: string, start: ()
 }
 
 /**
- * The running deliveries. They take minutes, so a second request for the same delivery, such as from a reopened window,
- * joins the first.
+ * The deliveries in progress. Each takes minutes, so a second request for the same delivery, such as from a reopened
+ * window, gets the result of the first.
  */
 const deliveries = new Map<string, Promise<DeliveryResult>>();
 const exportsUnderWay = new Map<string, Promise<void>>();
@@ -100,7 +100,7 @@ async function runOf(ctx: CoworkContext, itemId: string) {
 const recordOf = (made: ExportedDocument): ExportRecord =>
   made.status === "exported" ? { kind: "gdoc", ref: made.docUrl } : { kind: "docx", ref: made.localPath };
 
-/** Starts an export and returns. The item has `exportingGdoc` until the export has finished. */
+/** Starts an export without waiting for it. The item has `exportingGdoc` until the export has finished. */
 export async function exportGoogleDoc(
   ctx: CoworkContext,
   request: { id: string; draft?: { title: string; body: string }; folderId?: string },

@@ -20,7 +20,7 @@ export interface GeoEnhancement {
 
 /**
  * Lets an agent add what AI answer engines miss in a card's site, unless the site already has the grade `minGrade`.
- * Throws if it can't.
+ * Throws if the site is missing or can't be scored, or if the agent fails.
  */
 export async function geoEnhance(
   ctx: CoworkContext,

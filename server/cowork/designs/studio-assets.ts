@@ -10,7 +10,7 @@ type Context = Pick<CoworkContext, "getCoworkerStore" | "isClosing" | "planMedia
 
 export interface AssetRequest {
   cartridgeId: string;
-  /** The cartridge's name for users. */
+  /** The name that users see, such as "Image". A cartridge is a kind of file that the design studio can make. */
   label: string;
   /** The extension of the file that the cartridge creates. */
   outExt: string;

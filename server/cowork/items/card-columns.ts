@@ -6,7 +6,7 @@ import { FILES_AT_ONCE, mapInParallel } from "../../store/trust/map-in-parallel.
 
 /** All requests within this time share one read of the board, including those of other windows. */
 const SHARED_MS = 2_000;
-/** How often to read a card that isn't in the list. It is in Done or in the trash, where cards rarely move. */
+/** How often to read a card that is in Done or in the trash, because cards rarely move from there. */
 const ASK_AGAIN_MS = 60_000;
 /**
  * How long to wait for a team cloud that doesn't respond. The page gets the states of all boards together, so the other
@@ -54,7 +54,7 @@ export class CardColumns {
     const cards = await board.getCards(undefined, query).catch(() => null);
     if (!cards) return;
     this.active = new Map(cards.map(({ id, columnId }) => [id, columnId]));
-    // Forget what was read about these cards one by one. If a card leaves the list again, it must be read at once.
+    // Forget what `askFor` has read about these cards, so that a card is read again at once if it leaves the list.
     for (const id of this.active.keys()) this.elsewhere.delete(id);
   }
 

@@ -27,7 +27,7 @@ export async function startChipRunCard(ctx: CoworkContext, run: ChipRunCard): Pr
   if (!chipToolsAllowed(tools)) {
     throw new RpcError("PRECONDITION_FAILED", "Chips can't use that tool yet.");
   }
-  // Check this first. Otherwise every try would leave a card whose agent can't start.
+  // Check Claude's version before creating the card. Otherwise every try would leave a card whose agent can't start.
   const problem = await chipClaudeProblem();
   if (problem) throw new RpcError("PRECONDITION_FAILED", problem);
   let made: ItemCard;

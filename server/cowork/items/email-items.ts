@@ -16,10 +16,10 @@ type Item = Readonly<CoworkerItem>;
 
 export interface EmailRequest
   extends Pick<MailToDraft, "mode" | "threadId" | "messageId" | "to" | "instruction" | "tone"> {
-  /** Slugs or ids of the projects whose clients the mail is about. */
+  /** The slugs or ids of some projects. The agent is told what the team knows about their clients. */
   knowledgeProjectSlugs?: string[] | undefined;
   subject?: string | undefined;
-  /** The item with the previous version, if an agent writes a new mail again. */
+  /** The id of the item with the previous version, if the user lets an agent write a new mail once more. */
   after?: string | undefined;
 }
 

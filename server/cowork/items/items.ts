@@ -33,7 +33,7 @@ export async function assignItem(
   return (await ctx.getCoworkerStore()).update(id, { projectId: projectId || undefined });
 }
 
-/** Archives a project. Archives its items as well, or moves them to the main list. */
+/** Archives a project. Depending on `items`, also archives its items or moves them to the main list. */
 export async function removeProject(
   ctx: CoworkContext,
   { id, items }: { id: string; items: "move-to-main" | "archive" },

@@ -12,7 +12,7 @@ export interface LinkedCardStatus {
   sessionState?: SessionState;
   /** What the card's agent is asking. Empty if the question can't be read, absent if there is none. */
   question?: string;
-  /** The card is done, but its agent is running again. */
+  /** Whether the agent of a card in Done is running again. */
   isResumed?: true;
 }
 
@@ -21,7 +21,7 @@ type Context = Pick<
   "getBoardManager" | "getSessionManager" | "hasRecovered" | "terminalManager"
 >;
 
-/** The known columns by project. Cleared when the user changes. */
+/** The last known columns of cards, by project. Cleared after a sign-out. */
 const boards = new Map<string, CardColumns>();
 
 export function forgetCardColumns(): void {

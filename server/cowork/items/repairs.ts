@@ -59,7 +59,8 @@ const REPAIRS: readonly ((item: Readonly<CoworkItem>) => Patch<CoworkerItem> | n
       ? { status: "failed", error: "The server restarted while this plan was being written. Start it again." }
       : null,
   ({ type, output }) => (type === "marketing-plan" ? failedMedia(output) : null),
-  // Finish items that were delivered or read. In older versions, they kept waiting for the user.
+  // Mark items as finished if their result was delivered or read in an older version, which left them waiting for the
+  // user.
   ({ type, status, output, links }) =>
     type === "marketing-plan" && status === "ready" && !links?.wentOutAt && hasGoneOut(output, links)
       ? { status: "exported" }

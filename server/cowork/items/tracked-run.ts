@@ -40,7 +40,7 @@ export async function startTrackedRun<T>(
   return { jobId, itemId };
 }
 
-/** Starts the work and waits for its result. Throws if the work fails. */
+/** Like `startTrackedRun`, but waits for the result and returns it. Throws if the work fails. */
 export async function awaitTrackedRun<T>(
   ctx: Context,
   run: TrackedRun<T>,
@@ -86,7 +86,8 @@ async function keepResult<T>(
   { status, result, error }: BackgroundJob<T>,
   errorOf: Work<T>["errorOf"],
 ): Promise<void> {
-  // If the server is stopping, the work was only interrupted and hasn't failed. The item's view explains that.
+  // If the server is stopping, leave the item as it is, because the work was only interrupted. The next start continues
+  // the work, or tells the user to start it again.
   if (ctx.isClosing) return;
   const items = await ctx.getCoworkerStore();
   const failure = status === "failed" ? (error ?? RUN_FAILED) : result && errorOf?.(result);

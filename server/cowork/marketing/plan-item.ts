@@ -22,8 +22,8 @@ export async function requirePlanItem(ctx: Context, itemId: string): Promise<Rea
 const NOT_READY = "No ready marketing plan for that item.";
 
 /**
- * Returns an item that clients can see: a plan, or a polished proposal. Throws if it isn't ready. It may already have
- * been published.
+ * Returns an item that can be shown to its client: a finished plan, or a polished proposal. It may already have been
+ * published. Throws for all other items.
  */
 export async function requireReadyItem(ctx: Context, itemId: string): Promise<PlanItem> {
   const item = await (await ctx.getCoworkerStore()).get(itemId);
@@ -42,8 +42,8 @@ export async function requireReadyPlan(ctx: Context, itemId: string): Promise<Pl
 }
 
 /**
- * Adds new values to an item's current result, because several runs may write at the same time. `undefined` removes a
- * value.
+ * Adds new values to an item's result, and keeps what other runs have stored there in the meantime. `undefined` removes
+ * a value.
  */
 export async function extendOutput(ctx: Context, itemId: string, change: OutputChange): Promise<PlanItem> {
   const item = await (await ctx.getCoworkerStore()).update(itemId, (stored) => ({

@@ -27,7 +27,7 @@ interface Page {
 interface PortalPage extends Page {
   /** The client whose page is at the published address, as shown to the user. Publishing fails if that has changed. */
   formerClient?: string | undefined;
-  /** Publishes at a new address, and leaves the old page unchanged. */
+  /** Whether to publish at a new address and leave the old page unchanged. */
   hasNewAddress?: boolean | undefined;
 }
 
@@ -76,7 +76,8 @@ export function publishPortal(
       return {
         output: mergeOutput(stored.output, ({ portalSlug, publishedProposal }) => ({
           portalSlug: portalSlug || fresh,
-          // Until the cloud has answered, we only know whom the published page is for, but not what it contains.
+          // Forget what the published page contains until the cloud has answered, because the page may have the old or
+          // the new content. Only remember whom it is for.
           publishedProposal: isObject(publishedProposal) ? { client: publishedProposal.client } : undefined,
         })),
       };

@@ -9,7 +9,7 @@ export interface ReviewRequest {
   siteUrl: string;
   focus?: string | undefined;
   source: ReviewSource;
-  /** The folder with the exports that the agent can read. */
+  /** The folder with the exported files, which the agent can read. */
   exportsDir: string;
   /** The name of the spreadsheet from the form. Its content is in `exportsDir` too. */
   performanceFile?: string | undefined;

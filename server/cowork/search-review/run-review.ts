@@ -6,7 +6,7 @@ type Context = Pick<CoworkContext, "getCoworkerStore" | "isClosing">;
 
 const NO_REVIEW = "Couldn't complete the review. Check the site URL, and the exports folder if you gave one.";
 
-/** Starts a review and returns its item. The report is added to it later. */
+/** Starts a review and returns its item, to which the report is added later. */
 export async function runGscReview(ctx: Context, input: GscReviewInput, review = runSearchConsoleReview) {
   const items = await ctx.getCoworkerStore();
   const { url, exportsDir, focus } = input;
@@ -18,8 +18,8 @@ export async function runGscReview(ctx: Context, input: GscReviewInput, review =
     const result = await review(input).catch((error: unknown) => ({
       failure: errorMessage(error) || "Search Console review failed",
     }));
-    // If the server is stopping, the work was only interrupted and hasn't failed. The next start explains that on the
-    // item.
+    // If the server is stopping, don't mark the item as failed, because the work was only interrupted. The next start
+    // explains that on the item.
     if (ctx.isClosing) return;
     if (!result || "failure" in result) {
       await items.update(item.id, { status: "failed", error: result?.failure ?? NO_REVIEW });

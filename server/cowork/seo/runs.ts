@@ -122,8 +122,8 @@ async function findDestinations(input: MapBuildInput, report: (line: string) => 
   const { csv } = await inMapThread("scriptMap", filesOf(input), site);
   const built = await runRedirectMapBuild(urls, csv, site, { onProgress: report });
   if (built.error !== undefined) throw new Error(built.error);
-  // Write the rules for the addresses that the user entered, because visitors don't use the ones with the names from
-  // the archive.
+  // Write the rules for the addresses that the user entered. The names from the archive were only added to find
+  // matching pages, so no visitor uses the addresses that contain them.
   const handedIn = new Map(urls.map((url, index) => [url, dead[index] ?? url]));
   const sourceOf = ({ source = "" }: CsvRow) => handedIn.get(source) ?? handedIn.get(`/${source}`) ?? source;
   const importRows = built.importRows.map((row) => ({ ...row, source: sourceOf(row).replace(/^\//, "") }));

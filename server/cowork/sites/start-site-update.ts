@@ -31,7 +31,7 @@ export async function startSiteUpdate(ctx: CoworkContext, input: SiteUpdateInput
       bringDocuments: (worktree) => bringDocuments(ctx, worktree, input.uploadIds),
     });
     const links = { boardCardId: card.id, boardProjectSlug: slug };
-    // Link the card first, so that the user can try again there if the start fails.
+    // Link the card first. If the start fails, the user can then try again on the card.
     await items.update(itemId, { links });
     await startSession(ctx, { slug, cardId: card.id });
     await items.update(itemId, { status: "handed-off" });

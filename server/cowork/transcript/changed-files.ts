@@ -12,7 +12,10 @@ const WITHOUT_PACKAGES = ["--", ".", ":(exclude,glob)**/node_modules/**"];
 /** Git's errors for a folder without a repository, and for a repository without a commit. */
 const NOTHING_THERE = /not a git repository|(bad revision|ambiguous argument) 'HEAD'/i;
 
-/** Returns the files that differ from a commit, and untracked files. Throws if git fails. */
+/**
+ * Returns the files that differ from a commit, and untracked files outside hidden folders. Empty if the folder isn't in
+ * a repository. Throws if git fails for another reason.
+ */
 export async function listChangedFiles(
   workspace: string,
   { limit = Number.POSITIVE_INFINITY, since = "HEAD" } = {},
@@ -36,7 +39,7 @@ async function listPaths(workspace: string, args: readonly string[]): Promise<st
   }
 }
 
-/** Whether the file is in a hidden folder. The file itself may be hidden. */
+/** Whether a file is in a hidden folder. A hidden file in a visible folder doesn't count. */
 function liesHidden(path: string): boolean {
   return path
     .split("/")

@@ -3,7 +3,10 @@ import type { ConversationEntry, EntryPart, UserChoice } from "../../agents/conv
 
 export type TurnBlock =
   | { kind: "text"; text: string }
-  /** A block with `answers` replaces the earlier block whose label is that text. */
+  /**
+   * If the user has answered a question, `answers` is the label of the block with the question. The new block replaces
+   * that one.
+   */
   | { kind: "tool"; label: string; answers?: string };
 
 /** What one side of a conversation said, in readable form. */
@@ -29,7 +32,10 @@ const HIDDEN_USER_TAGS = [
 const REMINDER = { begins: "<system-reminder>", ends: "</system-reminder>" };
 const MAX_COMMAND_CHARACTERS = 40;
 
-/** Returns the turns of a conversation, and skips all other entries. Turns without an id get one from `base`. */
+/**
+ * Returns the turns of a conversation, and skips all other entries. `base` is the position of the entries in the file.
+ * It becomes part of the id of turns that have none.
+ */
 export function turnsOf(entries: readonly ConversationEntry[], base: number): Turn[] {
   return entries.flatMap(({ id: own, speaker, parts, choices, isMeta, isSummary, isSidechain }, index) => {
     if (!speaker || isMeta || isSummary || isSidechain) return [];

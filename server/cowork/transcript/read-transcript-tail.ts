@@ -10,11 +10,14 @@ export interface TranscriptTail {
   entries: readonly ConversationEntry[];
   /** Where the next request should continue. */
   offset: number;
-  /** The file has become shorter, so the entries start from the beginning. */
+  /** Whether the file has become shorter. The entries then start from the beginning of the file. */
   reset: boolean;
 }
 
-/** Returns what was added to a conversation's file since the last call. Empty if the file no longer exists. */
+/**
+ * Returns what was added to a conversation's file after `offset`. If that is a lot, returns only the beginning. Empty
+ * if the file no longer exists.
+ */
 export async function readTranscriptTail(path: string, offset: number): Promise<TranscriptTail> {
   const file = await open(path, "r").catch((error: unknown) => {
     if (isMissing(error)) return null;

@@ -43,7 +43,8 @@ export async function findStartCommits(
 ): Promise<StartCommit[]> {
   const work = await cardWorkOf(project, card, workspace);
   const folders = card?.repos?.length ? card.repos.map((repo) => join(workspace, repo)) : [workspace];
-  // An agent in the project's own folder has no base, because anybody may have committed there.
+  // If the agent works in the project's own folder, don't search for its start commit, because others may have
+  // committed there since.
   const repositories =
     work?.repositories ?? folders.map((worktree) => ({ worktree, repoPath: null, baseRef: null }));
   return Promise.all(

@@ -31,14 +31,14 @@ export interface CoworkSessionTranscript {
   status: SessionState | "none";
   turns: Turn[];
   offset: number;
-  /** These turns start from the beginning, so the page must drop what it shows. */
+  /** Whether these turns start from the beginning of a conversation. The page must then drop those that it shows. */
   reset: boolean;
   file: string;
 }
 
 /**
- * Returns what was added to a card's conversation since `offset`. `file` is the name that came with that offset. If the
- * card has another conversation by now, returns that one from its beginning.
+ * Returns what was added to a card's conversation since `offset`. `file` is the conversation's name, which was returned
+ * with that offset. If the card has another conversation by now, returns that one from its beginning.
  */
 export async function sessionTranscript(
   ctx: CoworkContext,
@@ -64,7 +64,10 @@ export interface CoworkSessionStatus extends SessionFiles {
   alive: boolean;
   /** The last line of an agent that has ended. It contains the reason if the agent couldn't start. */
   lastLine: string | null;
-  /** The agent is asking something in its terminal, and accepts nothing else until that is answered. */
+  /**
+   * Whether the agent is asking something in its terminal. Until the user has answered that, the agent accepts no other
+   * text.
+   */
   needsInput: boolean;
   /** Why the files can't be listed. The user can still talk to the agent. */
   filesFailure: string | null;

@@ -16,7 +16,10 @@ import { realPathOr } from "../watch/too-broad.js";
 
 type SessionWorktree = NonNullable<FocusSession["worktree"]>;
 
-/** Returns the repository of a folder, which is the same for all of its worktrees. Null if there is none. */
+/**
+ * Returns the path of the repository that a folder belongs to, which is the same for all of the repository's worktrees.
+ * Null if there is none.
+ */
 async function repositoryOf(folder: string): Promise<string | null> {
   const { code, stdout } = await askGit(folder, ["rev-parse", "--git-common-dir"], 5_000);
   if (code !== 0) return null;
@@ -53,18 +56,18 @@ export interface LostWorktree {
    * elsewhere; "unknown": git couldn't read the repository.
    */
   state: "free" | "gone" | "taken" | "unknown";
-  /** The name of the folder where a taken branch is checked out. Null for other states. */
+  /** The name of the folder where a taken branch is checked out, or of its project. Null for other states. */
   takenBy: string | null;
   /**
-   * The repository's own folder, where the session can continue if its branch is gone or taken. Null for other states,
-   * or if the repository has no such folder.
+   * The repository's main checkout, where the session can continue if its branch is gone or taken. Null for other
+   * states, or if the repository has none.
    */
   home: { path: string; name: string } | null;
 }
 
 /**
- * Returns the session's worktree if it has been removed, otherwise null. In the result, the folder of a project has the
- * project's name.
+ * Returns the session's worktree if it has been removed, otherwise null. In the result, the folder of a project is
+ * called by the project's name.
  */
 export async function lostWorktree(
   session: FocusSession,
@@ -76,8 +79,8 @@ export async function lostWorktree(
   const ref = `refs/heads/${branch}`;
   const refs = await readRefs(repo, [ref]).catch(() => null);
   const { checkout: found = null } = refs?.get(ref) ?? {};
-  // Ignore the removed folder itself. If a program that was still running has written into it, git may take it for the
-  // worktree.
+  // Ignore the removed folder itself. Git may still list it as a checkout of the branch if a running program has
+  // written into it.
   const checkout = found === (await realPathOr(worktree.path)) ? null : found;
   const state = !refs ? "unknown" : !refs.has(ref) ? "gone" : checkout ? "taken" : "free";
   if (state === "free" || state === "unknown") return { branch, state, takenBy: null, home: null };

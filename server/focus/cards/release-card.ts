@@ -17,8 +17,8 @@ export async function releaseCard(
   await ctx.timeAutoLog.takenOver(board.slug, cardId, async () => {
     await move();
     const card = await board.getCard(cardId).catch(() => null);
-    // Older links of adopted cards don't have the card's time at the start. Without it, we don't know how much the
-    // session has added, so count nothing.
+    // Links from older versions don't say how much time an adopted card already had. Without that, we don't know how
+    // much the session has added, so count nothing.
     return card && cardTimeMsAtStart !== undefined ? cardWorkedMs(card, cardTimeMsAtStart, Date.now()) : 0;
   });
 }

@@ -19,7 +19,7 @@ import { nameTrackedCard } from "./tracked-card-ops.js";
 interface OnProject {
   sessionId: string;
   projectSlug: string;
-  /** The card's new assignee. */
+  /** The name of the card's new assignee. If it is empty, the assignee stays the same. */
   ownerName?: string;
 }
 
@@ -167,8 +167,8 @@ async function complete(
     );
   await (await ctx.getFocusStore()).clearCardLink(session.id);
   try {
-    // Check the column again, because the session's end or the maintenance may have moved the card back to the backlog
-    // at the same time.
+    // Check the column again, because the card may have been moved back to the backlog at the same time, for example by
+    // the end of the session.
     const now = await board.getCard(cardId);
     if (now && now.columnId !== DONE_COLUMN) await toDone();
   } catch (error) {

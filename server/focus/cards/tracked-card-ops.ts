@@ -39,8 +39,8 @@ async function openCard(
 }
 
 /**
- * Throws if a colleague's agent works on the session's card. Call this before the session's agent starts. If we can't
- * find out, the session may start.
+ * Throws if a colleague's agent works on the session's card, or if another agent works on the client's website that the
+ * card deploys to. Call this before the session's agent starts. If we can't find out, the session may start.
  */
 export async function assertCardIsFree(ctx: FocusContext, sessionId: string): Promise<void> {
   const link = (await (await ctx.getFocusStore()).get(sessionId))?.cardLink;
@@ -60,7 +60,10 @@ export async function assertCardIsFree(ctx: FocusContext, sessionId: string): Pr
   if (refusal instanceof Refusal) throw refusal;
 }
 
-/** Writes the user's name on a shared card, and records in the session what was written. */
+/**
+ * Writes the user's name on a shared card. Also records that name in the session, so that we notice if a colleague
+ * takes the card over.
+ */
 export async function nameTrackedCard(
   ctx: FocusContext,
   sessionId: string,
@@ -70,7 +73,7 @@ export async function nameTrackedCard(
   if (!session?.project.cloudSynced) return;
   await changeLink(ctx, sessionId, link, ({ isAtWork = false }) => ({ isAtWork }));
   const assignment = await findAssignment(ctx, session, "starting").catch((error: unknown) => {
-    // The card is assigned to somebody else. The session works on it anyway, but doesn't replace their name.
+    // If the card is assigned to somebody else, the session works on it anyway, but keeps their name on the card.
     if (error instanceof Refusal) return { write: async () => undefined };
     throw error;
   });
@@ -130,8 +133,8 @@ async function followTrackedCard(ctx: FocusContext, sessionId: string, link: Foc
   const { slug, project, card } = session;
   const { takenAs, toldOfOther, isAtWork } = focus.cardLink ?? {};
   const task = findOwnerTask(ctx, slug, card, {
-    // If the team cloud didn't answer at the start, no name was written. Pass the user's name, so that it is written
-    // now.
+    // If the team cloud didn't answer when the session started, the card doesn't have the user's name yet. Pass the
+    // name, so that it is written now.
     takenAs: takenAs ?? [(await nameHere(ctx, project)).owner],
     toldOfOther,
     folder: focus.workingProjectDir,
@@ -166,7 +169,6 @@ async function mayMoveBack(
   return !isAssigned && (await whoseWork(ctx, session, card)).kind === "here";
 }
 
-/** The operations on tracked cards that the session manager needs. */
 export function trackedCardOps(ctx: FocusContext): TrackedCardOps {
   return {
     async get(link) {

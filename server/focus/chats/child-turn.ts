@@ -8,7 +8,7 @@ export interface ChildTurn {
   prompt: string;
   cwd: string;
   model: string;
-  /** The conversation to continue. */
+  /** The agent's id of the conversation to continue. Defaults to a new conversation. */
   resumeSessionId?: string;
   skipPermissions: boolean;
   mcpConfigPath: string | null;

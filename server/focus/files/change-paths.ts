@@ -44,8 +44,8 @@ export async function deleteWorkspacePath(folder: string, path: string): Promise
 }
 
 /**
- * Deletes a file that the user was asked about. Throws if a folder has replaced it since, because the user didn't agree
- * to delete that.
+ * Deletes a file after the user has confirmed that. Throws if a folder has replaced the file since, because the user
+ * didn't agree to delete that.
  */
 export async function deleteWorkspaceFile(folder: string, path: string): Promise<void> {
   const { abs } = await resolveInWorkspace(folder, path, { forWrite: true, followFinal: false });

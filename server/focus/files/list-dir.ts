@@ -17,7 +17,7 @@ export interface DirEntry {
   name: string;
   path: string;
   kind: "dir" | "file";
-  /** In bytes. Null for folders and for symlinks that point out of the working folder. */
+  /** In bytes. Null for folders, and for symlinks that are broken or point out of the working folder. */
   size: number | null;
   git: StatusLetter | null;
   ignored: boolean;
@@ -50,7 +50,8 @@ export async function listWorkspaceDir(folder: string, path: string): Promise<Di
   const kept = all.slice(0, MAX_ENTRIES);
   const prefix = rel && `${rel}/`;
   const [letters, ignored, sizes] = await Promise.all([
-    // List the files even if git fails. If the user must allow the folder first, another notice says so.
+    // List the files even if git fails. If that is because the user must allow the folder first, another notice says
+    // so.
     gitStatusLetters(realRoot).catch(() => null),
     ignoredEntryNames(realRoot, prefix, kept),
     Promise.all(kept.map((entry) => sizeOf(join(abs, entry.name), entry))),
@@ -71,7 +72,10 @@ export async function listWorkspaceDir(folder: string, path: string): Promise<Di
   return { entries, truncated: all.length - kept.length, repo: letters !== null };
 }
 
-/** Treats a symlink as its target, unless that is outside the working folder. */
+/**
+ * Returns whether an entry is a folder or a file. A symlink counts as what it points to, or as a file if that is
+ * outside the working folder.
+ */
 async function classifyEntry(realRoot: string, folder: string, entry: Dirent): Promise<FoundEntry> {
   const { name } = entry;
   const kindOf = (found: { isDirectory(): boolean }) => (found.isDirectory() ? "dir" : "file");

@@ -25,7 +25,10 @@ export const IMAGE_TYPES: ReadonlyMap<string, string> = new Map([
 ]);
 
 export type LineEnd = "lf" | "crlf";
-/** Why the text can't be edited. It is too long, or saving it would change other parts of the file. */
+/**
+ * Why the text can't be edited: it is too long, it isn't UTF-8, or it has different line endings. In the last two
+ * cases, saving would change other parts of the file.
+ */
 export type ReadOnlyReason = "large" | "encoding" | "mixed";
 
 export interface FileText {
@@ -55,8 +58,8 @@ export async function readWorkspaceFile(folder: string, path: string): Promise<F
 }
 
 /**
- * Returns the whole file, or only its size if it is too large. Throws for anything else, such as folders, pipes and
- * symlinks.
+ * Returns the content of a file, or only its size if it is too large. Throws if the path isn't a regular file, but for
+ * example a folder, a pipe or a symlink.
  */
 export async function readRegular(abs: string): Promise<{ bytes: Buffer; mode: number } | { size: number }> {
   try {

@@ -90,7 +90,10 @@ export function committedSentence(name: string): string {
   return `${name} in this folder is committed to the repository, so Focus will not run it`;
 }
 
-/** Lets a formatter rewrite the saved file. Reports errors as notes, because the text itself has been saved. */
+/**
+ * Lets a formatter rewrite the saved file. If that fails, returns false and adds the error to `notes`, because the text
+ * itself has been saved.
+ */
 async function rewrite(
   spec: FormatterSpec,
   file: string,

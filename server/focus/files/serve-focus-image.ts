@@ -7,7 +7,10 @@ import type { FocusSessionStore } from "../store/focus-session-store.js";
 import { FOCUS_FILE_MAX_BYTES, IMAGE_TYPES } from "./read-file.js";
 import { resolveInWorkspace } from "./workspace-path.js";
 
-/** Serves an image from the folder of a session in Focus. Every refusal is the same 404, so that it reveals nothing. */
+/**
+ * Serves an image from the folder of a session in Focus. Every refusal is the same 404, so that it doesn't reveal which
+ * files exist.
+ */
 export async function serveFocusImage(
   url: string,
   response: ServerResponse,

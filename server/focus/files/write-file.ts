@@ -11,14 +11,14 @@ const CRLF = Buffer.from("\r\n");
 
 export interface NewFileText {
   text: string;
-  /** The hash of the file as its editor read it. Null for a new file. */
+  /** The hash of the file when the page read it. Null for a new file. */
   expected: string | null;
   eol: LineEnd;
   /** Throws if the file must not be written now. Called last, right before the new text replaces the old one. */
   assertWritable?: () => Promise<void>;
 }
 
-/** Saves a text. Throws if the file has changed since its editor read it. */
+/** Saves a text. Throws if the file has changed since the page read it. */
 export async function writeWorkspaceFile(
   folder: string,
   path: string,
@@ -55,7 +55,10 @@ async function createFile(abs: string, bytes: Buffer, assertWritable: () => Prom
   }
 }
 
-/** Returns the path for a temporary file. File watchers ignore names like this. */
+/**
+ * Returns the path for a temporary file. Don't change the form of its name, because file watchers recognise and ignore
+ * it.
+ */
 function temporaryBeside(abs: string): string {
   return join(dirname(abs), `.${basename(abs)}.voxbury-${randomBytes(6).toString("hex")}.tmp`);
 }
@@ -86,7 +89,10 @@ async function replace(
   return bytes;
 }
 
-/** A file with CRLF may still have a single line feed at its end. The editor can't know that, so restore it here. */
+/**
+ * Keeps the line ending at the end of the file. In a file with CRLF, that may be a single line feed, which the editor
+ * doesn't know.
+ */
 function withLastLineEndOf(current: Buffer, bytes: Buffer): Buffer {
   const endsWithCrlf = (text: Buffer) => text.subarray(-2).equals(CRLF);
   const isOdd = current.includes(CRLF) && current.at(-1) === CRLF[1] && !endsWithCrlf(current);

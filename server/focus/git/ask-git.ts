@@ -14,7 +14,7 @@ export async function askGit(
   return { code, stdout };
 }
 
-/** Git's exit code for fatal errors. In a repository, a lower code means "no". */
+/** Git's exit code for fatal errors. Lower codes are answers, such as 1 for "no". */
 const FATAL = 128;
 
 /** Like `askGit`, for a folder that is known to be in a repository. So every fatal error throws. */

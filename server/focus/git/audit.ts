@@ -24,6 +24,6 @@ export async function recordFocusGitAudit(
       },
     });
   } catch {
-    // The user must get the result of the push or merge even if it can't be recorded.
+    // Ignore the error, because the user must get the result of the push or merge even if it can't be recorded.
   }
 }

@@ -8,7 +8,7 @@ import { repoLocation } from "./repo-location.js";
 
 export interface BaseBranch {
   name: string | null;
-  /** The commit where the current branch left the base. Null if they have no common history. */
+  /** The last commit that the current branch and the base have in common. Null if there is none. */
   mergeBase: string | null;
 }
 
@@ -53,7 +53,7 @@ export async function listChangesSince(folder: string, commit: string): Promise<
   const changes: GitFileChange[] = [];
   const words = names.split("\0").values();
   for (const word of words) {
-    // Two file modes, two object ids and the status letter, as in ":100644 100644 a1b2c3d 0000000 M".
+    // A record such as ":100644 100644 a1b2c3d 0000000 M" has two file modes, two object ids and the status letter.
     const [before, after, , , letter = ""] = word.slice(1).split(" ");
     const status = letter.slice(0, 1);
     if (!status) continue;

@@ -15,11 +15,11 @@ export interface BranchInfo {
   upstream: string | null;
   ahead: number;
   behind: number;
-  /** Whether its upstream was deleted. */
+  /** Whether the branch's upstream was deleted. */
   gone: boolean;
 }
 
-/** Keeps git from overwriting ignored files without asking. They exist only on this machine. */
+/** Keeps git from overwriting ignored files, because they exist only on this machine. */
 export const KEEP_IGNORED = "--no-overwrite-ignore";
 
 const FORMAT = "%(HEAD)%00%(refname:lstrip=2)%00%(upstream:lstrip=2)%00%(upstream:track,nobracket)";

@@ -18,10 +18,11 @@ export interface FileVersion {
   /** Whether the text can't be edited, for example because saving it would change other parts of the file. */
   lossy: boolean;
   /**
-   * Set for a nested repository. Git only stores the id of its commit, and `text` is the line that git shows for it.
+   * Whether this is a nested repository. Git only stores the id of its commit, and `text` is the line that git shows
+   * for it.
    */
   isRepository?: true;
-  /** Only set for the file on disk. */
+  /** The hash of a text or image on disk. Null or missing for any other version. */
   hash?: string | null;
 }
 
@@ -39,10 +40,10 @@ const MISSING: readonly FileOpError["code"][] = ["NOT_FOUND", "NOT_A_DIRECTORY",
 export async function readWorkingVersion(folder: string, path: string): Promise<FileVersion> {
   const fullPath = join(folder, path);
   const link = await linkTarget(fullPath);
-  // Git stores a symlink's target as its content.
+  // Show a symlink's target as its text, because that is what git stores.
   if (link !== null) return { ...NO_VERSION, text: link, lossy: true, hash: null };
   const read = await readWorkspaceFile(folder, path).catch((error: unknown) => {
-    // The file no longer exists if a folder has replaced it, or if a file has replaced one of its parent folders.
+    // Also treat the file as missing if a folder has replaced it, or if a file has replaced one of its parent folders.
     if (error instanceof FileOpError && MISSING.includes(error.code)) return null;
     throw error;
   });

@@ -93,8 +93,8 @@ export async function changePaths(
 }
 
 /**
- * Leaves out files with a refused name, so that the others can still be changed. If all names are refused, returns
- * them, and the change fails with the usual error.
+ * Leaves out files whose path is refused because a name in it begins with "-", so that the others can still be changed.
+ * If all paths are refused, returns them, and the change fails with the usual error.
  */
 function withoutRefusedNames(paths: readonly string[]): { wanted: readonly string[]; note?: string } {
   const isRefused = (path: string) => path.split("/").some(isLikeOption);
@@ -112,7 +112,7 @@ export function commit(
   return withFileErrors(() =>
     withCommitLock(ctx, sessionId, async ({ realRoot }) => {
       const outcome = await commitIndex(realRoot, message, amend);
-      // The commit has succeeded, even if git can't return its hash.
+      // Ignore the error, because the commit has succeeded even if git can't return its hash.
       const hash = outcome.ok ? await objectNamed(realRoot, "HEAD").catch(() => null) : null;
       return { ...outcome, hash };
     }),
@@ -175,7 +175,7 @@ export async function branchChanges(folder: string, wanted?: string) {
 
 /**
  * Returns what has changed since the snapshot. Without a snapshot, returns the uncommitted changes for "session", and
- * nothing for "turn". "unrecorded": there is no snapshot although the agent has worked here, or the folder can't be
+ * nothing for "turn". The source is then "unrecorded" if the agent has worked here anyway, or if the folder can't be
  * recorded.
  */
 export async function changedSince(

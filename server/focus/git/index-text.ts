@@ -14,7 +14,7 @@ const CONFLICT = "This file has a merge conflict; resolve it in the editor, then
 const LOSSY = "The staged version is not UTF-8 or mixes line endings, so it is not changed from Focus";
 const WHOLE_ONLY = "Only the whole file can be staged: Git keeps something else of it than its text";
 
-/** Replaces the staged text of a file. Throws if it has changed since its editor read it. */
+/** Replaces the staged text of a file. Throws if it has changed since the page read it. */
 export async function writeIndexText(
   folder: string,
   path: string,

@@ -70,9 +70,8 @@ export async function pullRemote(
 }
 
 /**
- * Explains that both sides have new commits, because git's own message names no command that would work here.
- * `upstreamBranch`
- * is the remote and branch if the current branch doesn't track them yet.
+ * Explains that both sides have new commits, because git's own message names no command that would work here. Pass
+ * `upstreamBranch`, a remote and its branch, if the current branch doesn't track that yet.
  */
 async function describeDiverged(folder: string, upstreamBranch?: readonly string[]): Promise<MeetingOutcome> {
   const { stdout } = await askRepo(folder, ["symbolic-ref", "-q", "--short", "HEAD"], 5_000);
@@ -84,8 +83,8 @@ async function describeDiverged(folder: string, upstreamBranch?: readonly string
 }
 
 /**
- * Whether the remote's last commit was once the last one of the current branch, and has been amended or rebased here.
- * Then nobody else has committed, and merging would bring back the old commit.
+ * Whether the remote's last commit is one that the user has amended or rebased here. Then nobody else has committed,
+ * and merging would bring back the old commit.
  */
 async function hasReplaced(folder: string, theirs: string): Promise<boolean> {
   const [last, { stdout: branch }] = await Promise.all([
@@ -101,7 +100,7 @@ async function topOf(folder: string): Promise<string> {
 }
 
 /**
- * Whether a branch tracks one with another name; also true if it tracks none. A branch that was created from
+ * Whether a branch has an upstream with another name, or none. For example, a branch that was created from
  * "origin/main" tracks "main", and a plain push could change the remote's "main".
  */
 export async function isOtherBranch(folder: string, branch: string): Promise<boolean> {
@@ -120,7 +119,7 @@ export async function pushBranch(folder: string, setUpstream?: string): Promise<
   const outcome = await runRemoteGit(folder, await pushArguments(folder, upstreamBranch));
   const reason = /^ ! \[rejected\] .*\((fetch first|non-fast-forward)\)$/m.exec(outcome.output)?.[1];
   const theirs = upstreamBranch ? `refs/remotes/${upstreamBranch.join("/")}` : "@{upstream}";
-  // A commit that hasn't been fetched yet can only come from somebody else.
+  // If git asks to fetch first, the remote has commits that aren't here yet. Those can only come from somebody else.
   const isOthers = reason === "fetch first" || (!!reason && !(await hasReplaced(folder, theirs)));
   return isOthers ? describeDiverged(folder, upstreamBranch) : { ...outcome, diverged: false };
 }

@@ -13,7 +13,9 @@ export interface RepoLocation {
 
 const LOCATE = ["rev-parse", "--is-inside-work-tree", "--show-prefix", "--git-dir"];
 
-/** Returns null outside a repository. Throws if git fails for another reason. */
+/**
+ * Finds the repository and checkout that a folder is in. Null if there is none. Throws if git fails for another reason.
+ */
 export async function repoLocation(folder: string): Promise<RepoLocation | null> {
   const { realRoot } = await resolveInWorkspace(folder, "");
   const found = await gitRead(realRoot, LOCATE, { timeoutMs: 5_000 });

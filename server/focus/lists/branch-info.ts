@@ -3,13 +3,17 @@ import { gitRead } from "../../agents/git/run-git.js";
 
 export interface SessionBranchInfo {
   branch: string | null;
-  /** The agent's worktree. Null if the session's folder is in the same one, or if the agent's folder isn't known. */
+  /**
+   * The worktree that the agent works in. Null if the session's folder is in the same worktree, or if the agent's
+   * folder isn't known.
+   */
   worktree: { path: string; name: string } | null;
 }
 
 /** Returns the branch that a session's agent works on. `cwd` is the agent's last known folder. */
 export async function sessionBranchInfo(folder: string, cwd: string | null): Promise<SessionBranchInfo> {
-  // Usually the agent works in the session's folder. Check that first, because open windows poll this.
+  // Only compare the worktrees if the agent has left the session's folder, which is rare. Open windows poll this, so
+  // each call of git counts.
   const isElsewhere = cwd !== null && resolve(cwd) !== resolve(folder);
   const [there, own] = isElsewhere ? await Promise.all([topOf(cwd), topOf(folder)]) : [null, null];
   if (!cwd || !there) return { branch: await currentBranchOf(folder), worktree: null };

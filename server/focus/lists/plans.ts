@@ -81,7 +81,7 @@ function lastPlanIn(
   return plan;
 }
 
-/** Null if the file no longer exists or can't be shown. */
+/** Reads one of the agent's own plans. Null if the file no longer exists or can't be shown. */
 export async function readClaudePlan(plansDir: string, name: string): Promise<string | null> {
   if (!PLAN_NAME.test(name)) return null;
   const path = join(plansDir, name);

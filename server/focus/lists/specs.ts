@@ -33,7 +33,7 @@ export function specGroup(path: string): SpecGroup | null {
   return RULES.find(([, rule]) => rule.test(name))?.[0] ?? null;
 }
 
-/** Lists the folder's documents about what to build and how. */
+/** Lists the folder's documents for agents, such as instructions, plans and specs. */
 export async function listSpecs(folder: string): Promise<SpecDoc[]> {
   const { realRoot } = await resolveInWorkspace(folder, "");
   const { paths } = await listAllFiles(realRoot);

@@ -211,8 +211,8 @@ export class FocusWorkspace {
   }
 
   /**
-   * Reads the latest entries of all agents that work in the folder. Repeats that if another agent has started in the
-   * meantime.
+   * Reads the latest conversation entries of all agents that work in the folder, because these name the files to lock.
+   * Repeats that if another agent has started in the meantime.
    */
   private async readTranscriptsAround(realRoot: string): Promise<void> {
     const read = new Set<FollowedAgent>();
@@ -237,7 +237,9 @@ export class FocusWorkspace {
     return { locked: working.length > 0, paths: [...new Set(paths)].sort() };
   }
 
-  /** Sends the new lock state to the windows that it concerns, and lets the computer sleep if no agent is working. */
+  /**
+   * Sends the new lock state to the windows that it concerns, and keeps the computer awake while an agent is working.
+   */
   private takeChanges(): void {
     for (const subscriber of this.subscribers) {
       const state = this.lockStateOf(subscriber.realRoot);
@@ -253,12 +255,12 @@ export class FocusWorkspace {
     this.refreshAwake();
   }
 
-  /** Call this after the setting has changed that locks files. */
+  /** Call this after the setting that locks files has changed. */
   refreshLocks(): void {
     this.takeChanges();
   }
 
-  /** Call this after the setting has changed that keeps the computer awake. */
+  /** Call this after the setting that keeps the computer awake has changed. */
   refreshAwake(): void {
     this.needs?.keepAwake(this.isAwake);
   }
@@ -368,8 +370,8 @@ export class FocusWorkspace {
   }
 
   /**
-   * Call this if a session has no snapshot. Returns whether its agent has worked anyway, or the folder can't be
-   * recorded.
+   * Call this if a session has no snapshot. Returns whether there may be changes that we don't know, because the agent
+   * has worked anyway or the folder can't be recorded.
    */
   async isUnrecorded(session: FocusFolder): Promise<boolean> {
     const { snapshots, log } = await this.recordsOf(session);

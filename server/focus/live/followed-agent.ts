@@ -213,8 +213,8 @@ export class FollowedAgent {
   }
 
   /**
-   * Reports to the open windows when a step has been recorded. Steps don't wait for each other here, because the log
-   * keeps their order, even if a turn ends before its start has been recorded.
+   * Tells the open windows when a change to the turn log has been saved. Such changes don't wait for each other here,
+   * because the log keeps their order, even if a turn ends before its start has been recorded.
    */
   private record(step: Promise<unknown>): void {
     const done = step.then(

@@ -4,8 +4,8 @@ import type { FocusSessionStore } from "../store/focus-session-store.js";
 import { releaseActiveEntry } from "../store/time-entries.js";
 
 /**
- * Whether the session's timer is running or paused. Ending a session stops its timer. So if the timer is still open
- * although the session isn't running, the session was interrupted.
+ * Whether the session's timer is running or paused. Ending a session stops its timer, so a session that isn't running
+ * but has an open timer was interrupted.
  */
 export function hasOpenTimer({ activeTimeEntryId, timerPaused }: FocusSession): boolean {
   return activeTimeEntryId !== null || timerPaused;
@@ -13,7 +13,7 @@ export function hasOpenTimer({ activeTimeEntryId, timerPaused }: FocusSession): 
 
 /**
  * Cleans up the timers that the last server left open. If a session was interrupted, for example by a power cut, stops
- * its timer and marks it as saved, because its user hasn't ended it.
+ * its timer. Also marks that session as saved, because the user hasn't ended it.
  */
 export async function settleAfterRestart(
   store: FocusSessionStore,

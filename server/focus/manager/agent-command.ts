@@ -9,7 +9,10 @@ interface AgentStart {
   mcpConfig: string | null;
   /** The id for a new conversation. */
   freshId: string;
-  /** The base folder for sessions that don't have their own. */
+  /**
+   * A folder whose instructions and settings the agent gets in addition to those of its working folder. The session's
+   * own choice has priority.
+   */
   claudeBaseDir: string | undefined;
 }
 

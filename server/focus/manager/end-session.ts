@@ -27,8 +27,8 @@ export async function endSession(parts: ManagerParts, sessionId: string): Promis
   await Promise.all([...shells, agent]);
   if (!session) return;
   if (session.runtime === "local") await store.setSpawnedAt(sessionId, null);
-  // Update what is needed to resume the session. This includes the conversation, because a short turn may have ended
-  // before we noticed that the agent had switched to another one.
+  // Update what is needed to resume the session. The agent may have switched to another conversation in a turn that was
+  // too short for us to notice.
   else {
     // Record the worktree's branch, because the agent may have changed it, and from now on the worktree may be removed
     // at any time.

@@ -26,7 +26,10 @@ export class FailedStarts {
     this.words.delete(sessionId);
   }
 
-  /** Watches a new agent until it shows its input box or asks a question. */
+  /**
+   * Watches a new agent until it shows its input box or asks a question. If the agent ends before that, keeps its last
+   * output as the reason.
+   */
   watch(sessionId: string): void {
     this.forget(sessionId);
     const { terminals } = this;

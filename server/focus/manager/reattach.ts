@@ -14,7 +14,10 @@ const AGENTS_AT_ONCE = 4;
 
 const socketOf = ({ id }: FocusSession) => tmuxSocket(focusTerminalId(id));
 
-/** Returns the sessions that have an agent in tmux. Checks all of them in one call, which may throw. */
+/**
+ * Returns the sessions that have an agent in tmux. Checks them all together, because that is much faster. Throws if the
+ * check fails.
+ */
 export async function withLivingAgent(sessions: readonly FocusSession[]): Promise<FocusSession[]> {
   // Sessions without a conversation never had an agent, because the conversation's id is saved before the agent starts.
   const started = sessions.filter(({ claudeSessionId }) => claudeSessionId !== undefined);
@@ -48,9 +51,9 @@ async function attachAgent(
   session: FocusSession,
 ): Promise<boolean> {
   const terminalId = focusTerminalId(session.id);
-  // Skip an agent that has ended. Its tmux server is only still running because of another window.
+  // Skip an agent that has ended. Its tmux server only continues to run because it has another tmux window.
   if ((await readAgentEnd(agentEndPath(terminalId))) !== null) return false;
-  // This also recreates a lost tmux socket.
+  // Don't skip this check, because it also recreates the tmux socket if that was lost.
   if (!(await tmuxHasSession(socketOf(session)))) return false;
   const folder = session.workingProjectDir;
   await terminal.attachExisting(terminalId, socketOf(session), {

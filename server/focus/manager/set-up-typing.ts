@@ -10,7 +10,9 @@ export class SetUpTyping {
 
   constructor(private readonly terminals: TerminalManager) {}
 
-  /** Call this when the session's agent was started or ended. */
+  /**
+   * Call this when the session's agent was started or ended, so that no more texts for the agent before it are typed.
+   */
   bumpGen(sessionId: string): number {
     const generation = (this.generations.get(sessionId) ?? 0) + 1;
     this.generations.set(sessionId, generation);

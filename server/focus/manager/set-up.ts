@@ -25,8 +25,8 @@ export async function setUpOf(parts: ManagerParts, session: FocusSession) {
 const SERVER_NAME = /^[\w.@:/-]{1,64}$/;
 
 /**
- * Returns the selected skills and servers that exist on this computer. The session may come from a colleague's
- * template, and that can contain any text in place of a name.
+ * Removes selected skills and servers that don't exist on this computer, and server names that aren't valid. The
+ * session may come from a colleague's template, and that can contain any text in place of a name.
  */
 async function filterKnownNames({
   workingProjectDir,

@@ -68,7 +68,8 @@ export function reanchor(lines: readonly string[], comment: Anchored): LineRange
 
 /**
  * Replaces a comment's lines in a text with its suggestion. The comment must have the line numbers that `reanchor`
- * found. Null if one of the lines has changed since. The anchor alone may not show that, because it can be cut off.
+ * found. Null if one of the lines has changed since the comment was written. Also compares their hash, because the
+ * anchor may contain only the beginning.
  */
 export function applySuggestionText(text: string, comment: Anchored & { suggestion: string }): string | null {
   const lines = text.split("\n");

@@ -32,7 +32,7 @@ export async function reviewTurn(
   const turn = (await workspace.turns(session)).find((one) => one.n === n);
   const changed = changedFiles(turn, n);
   const { patch, truncated } = await workspace.turnPatch(session, n, REVIEW_DIFF_MAX_CHARS);
-  // The turn has changed files, so an empty patch is an error. The reviewer would find nothing wrong in it.
+  // An empty patch is an error, because the turn has changed files. The reviewer would find nothing wrong in it.
   if (patch === "") throw new Error(`The changes of turn ${n} could not be read`);
   const prompt = buildReviewerPrompt(turn?.prompt ?? null, patch, truncated);
   const { findings, skipped } = parseReviewFindings(await askReviewer(ctx, id, reviewer, prompt));

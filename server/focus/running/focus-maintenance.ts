@@ -12,7 +12,7 @@ type Parts = Pick<ManagerParts, "store" | "cards" | "isClosing"> & {
 /** Returns whether a session is running. "changing" while it is being started or ended. */
 type RunState = (session: FocusSession) => "running" | "over" | "changing";
 
-/** The regular maintenance of all sessions. Each session is updated at most twice a minute. */
+/** Regularly updates the time entries and cards of all sessions, each at most twice a minute. */
 export class FocusMaintenance {
   private readonly cardSweepAt = new Map<string, number>();
   private listing: Promise<FocusSession[]> | undefined;
@@ -48,7 +48,10 @@ export class FocusMaintenance {
     if (!end || !isFresh(Date.parse(end), EVERY_MS, now)) await this.parts.store.refreshTimeEntry(session.id);
   }
 
-  /** Moves the cards of ended sessions out of In Progress, and checks the cards of running ones. */
+  /**
+   * Moves the cards of ended sessions out of In Progress. For running sessions, makes sure that the board still shows
+   * their work on the card.
+   */
   async sweepTrackedCards(now = Date.now()): Promise<void> {
     const { store, cards } = this.parts;
     for (const session of await this.list()) {

@@ -12,7 +12,7 @@ const price = (input: number, output: number, cacheRead: number, cacheWrite: num
   cacheWrite,
 });
 
-/** In US dollars per million tokens. */
+/** The prices in US dollars per million tokens: for input, output, and reading and writing the cache. */
 const MODEL_PRICES = new Map([
   ["claude-fable-5-1", price(10, 50, 0.25, 12.5)],
   ["claude-opus-5-5", price(4, 20, 0.2, 5)],

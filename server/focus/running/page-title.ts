@@ -7,7 +7,7 @@ export interface Page {
 const LIMIT_MS = 1_000;
 const MAX_CHARACTERS = 65_536;
 
-/** Returns the title of the page at an address. Null if no web server answers there. */
+/** Returns the page at an address, with its title if it has one. Null if no web server answers there. */
 export async function probePageTitle(url: string): Promise<Page | null> {
   try {
     const response = await fetch(url, { redirect: "manual", signal: AbortSignal.timeout(LIMIT_MS) });

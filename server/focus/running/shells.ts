@@ -23,7 +23,7 @@ export async function spawnShell(
     const { COMSPEC, SHELL } = process.env;
     const program = process.platform === "win32" ? COMSPEC || "cmd.exe" : SHELL || "/bin/bash";
     await terminal.spawn(shellId, program, [], { cwd });
-    // If the session was deleted in the meantime, nothing would ever close the shell.
+    // Close the shell if the session was deleted in the meantime, because nothing else would ever close it.
     if (!(await store.get(sessionId))) {
       await terminal.kill(shellId);
       throw new Error("Session not found");

@@ -75,7 +75,10 @@ export class FocusUsageTally {
 
   constructor(private readonly locate: typeof findTranscriptById = findTranscriptById) {}
 
-  /** Null if the session's agent has no conversation, or while that is being read for the first time. */
+  /**
+   * Returns the usage of the session's agent. Null if the agent has no conversation, or while that is being read for
+   * the first time.
+   */
   async read({ id, runtime, claudeSessionId }: FocusSession): Promise<FocusUsage | null> {
     if (runtime !== "claude" || !claudeSessionId) {
       this.forget(id);

@@ -53,8 +53,8 @@ async function run(job: SearchJob, collector: SearchCollector, only: readonly st
     ...(regex ? [] : ["--fixed-strings"]),
     ...["-e", query, "--", "."],
   ];
-  // If an include has a character class, don't check the includes again below, because only ripgrep knows what that
-  // matches.
+  // If an include has a character class or an escaped character, don't check the includes again below, because only
+  // ripgrep knows what it matches.
   const isKnown = !job.include.some((glob) => /[[\\]/.test(glob));
   const wanted = isKnown ? job.include.flatMap(expandBraces).map(globToRegex) : [];
   const lines = new FoundLines(job.signal, collector, (line) => {

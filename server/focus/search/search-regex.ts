@@ -20,8 +20,8 @@ export function buildSearchRegex({ query, regex, caseSensitive, wholeWord }: Sea
 const QUANTIFIER = /^(?:[+*]|\{\d+,?\d*\})/;
 
 /**
- * Whether the time that a pattern takes may double with each additional character. Other slow patterns are stopped by
- * the time limit.
+ * Whether a pattern repeats a group that itself repeats. Such a pattern is refused, because its time may double with
+ * each character of the text. The time limit stops other slow patterns.
  */
 export function hasNestedRepetition(pattern: string): boolean {
   const groups: boolean[] = [];

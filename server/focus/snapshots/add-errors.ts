@@ -1,6 +1,9 @@
 import type { ProcessResult } from "../../lib/process/run-process.js";
 
-/** Git's errors about files that can't be read or no longer exist, and about repositories without a commit. */
+/**
+ * Git's errors about files that a snapshot leaves out: they can't be read, no longer exist, or are repositories without
+ * a commit.
+ */
 const EXPECTED = [
   /^error: (?:open|readlink)\(".*"\): (?:Permission denied|Operation not permitted|No such file or directory)$/,
   /^error: unable to index file '.*'$/,

@@ -4,7 +4,9 @@ import { type GitPath, textOf } from "../git-path.js";
 export interface Change {
   status: ChangedPath["status"];
   path: GitPath;
-  /** Set if the file isn't in the snapshot but already existed when that was taken. A restore keeps it. */
+  /**
+   * Whether the file already existed when the snapshot was taken, but isn't part of it. A restore keeps such a file.
+   */
   stays?: true;
 }
 

@@ -20,7 +20,7 @@ export async function changesSince(git: StoreGit, ref: string): Promise<Change[]
   const output = await git.step("diff", args, { index: "index-now", encoding: "latin1" });
   const changes = parseChanges(output);
   const ignored = await ignoredAmong(git, changes);
-  // Keep `.gitignore` files even if they ignore themselves, because other files depend on their rules.
+  // Also report changed `.gitignore` files that git ignores, because other files depend on their rules.
   const isRecordedRule = ({ status, path }: Change) => status !== "D" && isIgnoreFile(path);
   const known = changes.filter((change) => isRecordedRule(change) || !ignored.has(change.path));
   return markOlderFiles(git, ref, known);

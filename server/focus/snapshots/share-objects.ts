@@ -28,7 +28,7 @@ export async function shareObjects(
     const packs = (await readdir(join(dir, PACKS))).filter((name) => name.endsWith(".idx"));
     for (const name of packs) await writeFile(join(dir, PACKS, name.replace(/idx$/, "keep")), "");
   } catch {
-    // Not every disk supports hard links. Objects that were already linked are complete.
+    // Ignore the error, because not every disk supports hard links. Objects that were already linked are complete.
   }
 }
 
@@ -65,7 +65,7 @@ async function linkAll(from: string, to: string, folder: string, names: RegExp):
       if ((await stat(join(from, folder, name))).size === 0) return;
       await link(join(from, folder, name), join(to, folder, name));
     } catch (error) {
-      // The file may be missing, because the other store may be packing its objects.
+      // Skip files that are missing or already linked. The other store may be packing its objects.
       if (!isMissing(error) && errorCode(error) !== "EEXIST") throw error;
     }
   });

@@ -36,7 +36,7 @@ const GONE = "That snapshot is gone";
 export class SnapshotStore {
   private readonly git: StoreGit;
   /**
-   * Whether the store certainly has no files that a stopped git process has left. Starts as false, because an earlier
+   * Whether it is certain that no stopped git process has left files in the store. Starts as false, because an earlier
    * server may have been killed.
    */
   private isTidy = false;
@@ -62,8 +62,8 @@ export class SnapshotStore {
     return withStoreLock(this.dir, async () => {
       try {
         if (this.isRemoved) throw new Error("The session was discarded");
-        // Check both in parallel, because the agent doesn't wait. The sooner git reads the folder, the more accurate
-        // the snapshot is.
+        // Check both in parallel, because the agent may already be changing files. The sooner git reads them, the more
+        // accurate the snapshot is.
         const [isCurrent] = await Promise.all([this.current(), assertRecordable(this.git)]);
         if (!isCurrent) await makeStore(this.git);
         await this.writing(() => this.record(refs));

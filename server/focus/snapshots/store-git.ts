@@ -7,7 +7,7 @@ import type { ProcessResult } from "../../lib/process/run-process.js";
 const DEFAULT_MS = 10_000;
 
 const SETTINGS = [
-  // Don't compress, because an agent waits for the first snapshot. `gc` does that later.
+  // Don't compress objects, because an agent waits for the first snapshot. `gc` compresses them later.
   "core.looseCompression=0",
   // Don't use the user's attributes and ignore files. Git reads them from their default paths, even without the user's
   // settings.
@@ -61,7 +61,10 @@ export class StoreGit {
   }
 }
 
-/** Neither the user's git settings nor the server's environment may affect the snapshots. */
+/**
+ * Returns the environment for git. Neither the user's git settings nor the server's own environment may affect the
+ * snapshots.
+ */
 function environment(): NodeJS.ProcessEnv {
   const email = "focus@snapshots.invalid";
   return {

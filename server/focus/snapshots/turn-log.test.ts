@@ -119,7 +119,7 @@ describe("the turn log", () => {
     if (text) await writeFile(log.file, text);
     expect((await log.list()).map(({ n }) => n)).toEqual(expected);
     expect(await log.begin({ kind: "turn" })).toBe((expected[0] ?? 0) + 1);
-    // The damaged file is kept, so that somebody can repair it.
+    // The damaged file is kept, so that the user can repair it.
     if (text && expected.length === 0) expect(await readFile(`${log.file}.damaged`, "utf8")).toBe(text);
   });
 });

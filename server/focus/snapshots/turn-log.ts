@@ -11,8 +11,9 @@ import type { SnapshotStore } from "./snapshot-store.js";
 export type NewTurn = { kind: "turn" } | { kind: "restore"; restoredTo: SnapshotSpec };
 
 /**
- * A turn's number, or the promise that `begin` returned. An agent may finish before the start of its turn has been
- * recorded. With the promise, the prompt and the end are queued right after that start, and before the next turn.
+ * A turn's number, or the promise of it from `begin`. An agent may finish before the start of its turn has been
+ * recorded. If the caller passes the promise, the log waits for that start, and still records the end before the next
+ * turn.
  */
 export type TurnNumber = number | Promise<number>;
 
@@ -38,12 +39,12 @@ export class TurnLog {
     this.file = join(store.dir, "focus-turns.json");
   }
 
-  /** Returns the oldest turn first. */
+  /** Returns all turns, oldest first. */
   list(): Promise<FocusTurn[]> {
     return jobs.run(this.file, async () => structuredClone(await this.turns()));
   }
 
-  /** Records the folder and returns the number of the new turn. */
+  /** Adds a turn to the log: takes a snapshot of the folder and returns the turn's number. */
   begin(turn: NewTurn): Promise<number> {
     const startedAt = this.time();
     return jobs.run(this.file, async () => {
@@ -81,7 +82,7 @@ export class TurnLog {
     });
   }
 
-  /** Records the folder and what the turn has changed. */
+  /** Ends a turn: takes another snapshot of the folder, and records which files the turn has changed. */
   end(turn: TurnNumber): Promise<void> {
     const endedAt = this.time();
     return this.change(turn, async (entry) => {
@@ -116,7 +117,8 @@ export class TurnLog {
     turn: TurnNumber,
     change: (entry: FocusTurn, turns: FocusTurn[]) => boolean | Promise<boolean>,
   ): Promise<void> {
-    // If the start of a turn has failed, it isn't in the log, and the caller of `begin` got the error.
+    // Ignore the error if the start of the turn failed. The turn isn't in the log then, and the caller of `begin` got
+    // the error.
     const number = Promise.resolve(turn).catch(() => null);
     return jobs.run(this.file, async () => {
       const n = await number;
@@ -130,7 +132,7 @@ export class TurnLog {
     const [start, end] = snapshotsOf(entry.n);
     entry.end = (await this.store.capture(end)).ok;
     entry.endedAt = endedAt;
-    // Null means unknown. An empty list would mean that the turn has changed nothing.
+    // If a snapshot is missing, set the list to null. An empty list would mean that the turn has changed nothing.
     const isRecorded = entry.start && entry.end;
     entry.files = isRecorded ? await this.store.changedBetween(start, end).catch(() => null) : null;
   }
@@ -148,8 +150,8 @@ export class TurnLog {
   }
 
   /**
-   * Throws if the file can't be read, so that its turns aren't overwritten. If its content is damaged, keeps it under
-   * another name and starts over.
+   * Reads the turns from the file. Throws if that fails, so that they aren't overwritten. If the content is damaged,
+   * keeps the file under another name and starts over.
    */
   private async read(): Promise<FocusTurn[]> {
     const stored = parseJson(await readFile(this.file, "utf8"));

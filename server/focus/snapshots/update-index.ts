@@ -8,7 +8,7 @@ import { hasAddedAll, unexpectedErrors } from "./add-errors.js";
 import { INDEXES, type IndexName, SnapshotStepError, type StoreGit } from "./store-git.js";
 
 const ADD_MS = 30_000;
-/** Each attempt is faster than the one before, because git has already stored many of the files. */
+/** So many attempts are fine, because each is faster than the one before: git has already stored many of the files. */
 const MAX_TRIES = 20;
 
 /** Updates an index to the current content of the folder, even while other programs change files there. */
@@ -41,8 +41,8 @@ async function removeLocks({ dir }: StoreGit): Promise<void> {
 }
 
 /**
- * Adds the files by name. `add -A` stops if a single file disappears while it runs, and builds create and delete
- * temporary files all the time. In a list of names, files that no longer exist don't matter.
+ * Adds the files by name, because `add -A` stops if a single file disappears while it runs, such as a temporary file of
+ * a build. In a list of names, files that no longer exist don't matter.
  */
 async function addFilesByName(
   git: StoreGit,
@@ -67,7 +67,7 @@ async function addFilesByName(
 async function canRead(workdir: string, path: GitPath): Promise<boolean> {
   const file = onDisk(workdir, path);
   try {
-    // For a symlink, git only reads its target path.
+    // Don't check the target of a symlink, because git only stores its path.
     if (!(await lstat(file)).isSymbolicLink()) await access(file, constants.R_OK);
     return true;
   } catch {

@@ -59,7 +59,7 @@ export class FocusSessionStore {
     return this.files.read(id);
   }
 
-  /** Returns the most recently changed session first. */
+  /** Returns all sessions, the most recently changed one first. */
   async list(): Promise<FocusSession[]> {
     const sessions = await this.files.readAll();
     return sessions.sort((a, b) => Number(a.updatedAt < b.updatedAt) - Number(a.updatedAt > b.updatedAt));
@@ -173,7 +173,7 @@ export class FocusSessionStore {
   addReviewComment = (id: string, comment: reviews.NewReviewComment) =>
     this.mutate(id, (session, now) => reviews.addReviewComment(session, comment, now));
 
-  /** Adds as many comments as fit. */
+  /** Adds comments until the session has the maximum number. `added` says how many were added. */
   async addReviewComments(id: string, comments: readonly reviews.NewReviewComment[], by: string) {
     let added = 0;
     const session = await this.mutate(id, (session, now) => {
@@ -250,7 +250,7 @@ export class FocusSessionStore {
   addNote = (id: string, note: notes.NewNote) =>
     this.mutate(id, (session, now) => notes.addNote(session, note, now));
 
-  /** `began` works as in `updateInjection`. */
+  /** `began` has the values from when the user started editing. Other changes since then are kept. */
   updateNote(
     id: string,
     noteId: string,

@@ -7,7 +7,7 @@ interface Segment {
 
 /**
  * Converts the time of older records. They have plain time spans and a single time up to which everything was logged. A
- * span that contains this time becomes two entries.
+ * span that contains this time becomes two entries, of which only the first one is logged.
  */
 export function migrateTimeSegments(raw: JsonObject): JsonObject {
   const { timeSegments, timeLoggedThrough, ...record } = raw;

@@ -18,7 +18,7 @@ export function addReviewComment(session: FocusSession, comment: NewReviewCommen
   session.reviewComments.push(pendingComment(comment, now));
 }
 
-/** Adds as many comments as fit, and returns how many that were. */
+/** Adds comments until the session has the maximum number, and returns how many were added. */
 export function addReviewComments(
   session: FocusSession,
   comments: readonly NewReviewComment[],

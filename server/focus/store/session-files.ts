@@ -11,7 +11,7 @@ import { parseSession } from "./read-session.js";
 export class SessionFiles {
   private readonly caches = new Map<string, StateCache<FocusSession>>();
 
-  /** Null if the session's file is missing, can't be read or is invalid. */
+  /** Returns a session. Null if its file is missing, can't be read or is invalid. */
   async read(id: string): Promise<FocusSession | null> {
     const path = getFocusSessionPath(id);
     const session = await this.cacheOf(id, path)

@@ -39,7 +39,10 @@ export function refreshTimeEntry(session: FocusSession, now: string): void {
   if (entry && !extendTimeEntry(entry, now)) openTimeEntry(session, now);
 }
 
-/** Stops the timer of a session that is found to have ended. Its time counts up to the last refresh. */
+/**
+ * Stops the timer of a session that ended without stopping it. The time counts up to the last refresh. If there was
+ * none, it counts up to `now`, unless that is too long to have been work.
+ */
 export function releaseActiveEntry(session: FocusSession, now: string): void {
   const entry = runningEntry(session);
   if (entry?.end === null) extendTimeEntry(entry, now);

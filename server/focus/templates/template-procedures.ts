@@ -50,8 +50,8 @@ export async function listSharedTemplates(ctx: FocusContext) {
 }
 
 /**
- * Describes a template for the list. A template from a newer version can't be read, so the list only shows its name and
- * author.
+ * Describes a template for the list. If it comes from a newer version of Plenara, it can't be read, so the list only
+ * shows its name and author.
  */
 function summaryOf(value: unknown) {
   const { success, data } = focusTemplatePayloadSchema.safeParse(value);
@@ -182,7 +182,10 @@ export async function removeSharedTemplate(ctx: FocusContext, { id }: { id: stri
   return { ok: true };
 }
 
-/** Creates a session from a colleague's template. It works in this computer's own clone of the template's project. */
+/**
+ * Creates a session from a colleague's template. The session works in this computer's own clone of the template's
+ * project, if there is one.
+ */
 export async function useSharedTemplate(
   ctx: FocusContext,
   { id, includeMcp }: { id: string; includeMcp: boolean },

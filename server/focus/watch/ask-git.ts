@@ -5,7 +5,9 @@ const CHECK_LIMIT_MS = 5_000;
 const IGNORED_MS = 10_000;
 const NO_REPOSITORY = /not a git repository/i;
 
-/** Throws if git fails, or if the user must allow the folder first. */
+/**
+ * Whether the folder is in a checkout of a repository. Throws if git fails, or if the user must allow the folder first.
+ */
 export async function isInsideWorkTree(folder: string): Promise<boolean> {
   const args = ["rev-parse", "--is-inside-work-tree"];
   const { code, stdout, stderr } = await gitRead(folder, args, { timeoutMs: CHECK_LIMIT_MS });

@@ -30,7 +30,7 @@ export class FolderWatcher {
   private following: Promise<void> | null = null;
   private followTimer: NodeJS.Timeout | undefined;
   private isClosed = false;
-  /** Set if the system can't watch the folder, so that we poll it. Settles once polling has started. */
+  /** Settles once polling has started. Null as long as the system can watch the folder. */
   private polling: Promise<void> | null = null;
   private timer: NodeJS.Timeout | undefined;
 

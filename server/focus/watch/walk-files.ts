@@ -21,7 +21,7 @@ export async function walkFiles(folder: string, cap: number): Promise<FileList> 
   for (const above of folders) {
     const entries = await readdir(join(folder, above), { withFileTypes: true }).catch(() => []);
     for (const entry of entries.sort((a, b) => byName(a.name, b.name))) {
-      // In a worktree, `.git` is a file, but it doesn't belong to the user's files either.
+      // Also skip `.git` if it is a file, as it is in a worktree.
       if (entry.name === ".git") continue;
       const path = above ? `${above}/${entry.name}` : entry.name;
       if (entry.isDirectory()) {

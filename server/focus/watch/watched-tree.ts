@@ -179,7 +179,9 @@ export class WatchedTree {
     else this.seen.set(path, { was, now });
   }
 
-  /** Null if the folder no longer exists or can't be read. Throws if the system can't watch any more folders. */
+  /**
+   * Watches a folder. Null if it no longer exists or can't be read. Throws if the system can't watch any more folders.
+   */
   private watch(path: GitPath): FSWatcher | null {
     try {
       const options = { encoding: "latin1", persistent: false, recursive: !WATCHES_EACH_FOLDER } as const;
@@ -207,7 +209,7 @@ export class WatchedTree {
 
 const kindOf = (entry: { isDirectory(): boolean }): Kind => (entry.isDirectory() ? "folder" : "file");
 
-/** Null if there is nothing to report. A replaced folder is reported through the files in it. */
+/** Returns the change to report. Null if there is none. A replaced folder is reported through the files in it. */
 function changeOf(was: Kind | undefined, now: Kind | undefined): FocusFileChange | null {
   if (now === "file") return was === "file" ? "change" : "add";
   if (now === "folder") return was === "folder" ? null : "addDir";

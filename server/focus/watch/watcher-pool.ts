@@ -25,7 +25,10 @@ export class WatcherPool {
       new FolderWatcher(folder, send),
   ) {}
 
-  /** `folder` must be a real path. Returns a function that removes the listener; calling it again does nothing. */
+  /**
+   * Calls the listener for each event in a folder, which must be a real path. Returns a function that removes the
+   * listener; calling it again does nothing.
+   */
   acquire(folder: string, listener: Listener): () => void {
     const entry = this.entries.get(folder) ?? this.open(folder);
     clearTimeout(entry.closeTimer);

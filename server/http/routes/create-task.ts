@@ -14,7 +14,7 @@ export const createTask: Answer = async ({ request, response, site }) => {
   const board = await site.ctx.getBoardManager(slug);
   const columnId = column ?? "backlog";
   const columns = await board.getColumns();
-  // A card in a column that the board doesn't have would be invisible.
+  // Refuse an unknown column, because a card in it would be invisible.
   if (columns.length > 0 && !columns.some(({ id }) => id === columnId)) {
     throw new Error(`The board of "${project}" has no column "${columnId}"`);
   }

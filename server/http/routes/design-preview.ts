@@ -3,11 +3,13 @@ import { type Answer, sendText } from "../exchange.js";
 import { hostName } from "../origin-guard.js";
 
 /**
- * Redirects the browser to the preview server. Agents write these pages, and on the page's own origin their scripts
- * could type into terminals. Keeps the host name, because browsers treat "localhost" and "127.0.0.1" as two sites.
+ * Redirects the browser to a design on the preview server. Agents write the designs, and on the origin of Plenara's own
+ * page, their scripts could type into terminals. Keeps the host name, because the preview server refuses frames from
+ * another site, and to browsers "localhost" and "127.0.0.1" are two sites.
  */
 export const answerDesignPreview: Answer = async ({ request, response, path, site }) => {
-  // Otherwise one client's design could open another's through this route, and read it because they share an origin.
+  // Refuse requests by other pages. Otherwise one client's design could open another's through this route, and read it
+  // because both have the same origin.
   if (!["same-origin", "none"].includes(String(request.headers["sec-fetch-site"] ?? "none"))) {
     sendText(response, 403, "Forbidden");
     return;

@@ -15,7 +15,7 @@ export const answerMailPicture: Answer = async ({ query, response, site }) => {
     return;
   }
   response.writeHead(200, {
-    // The mail's sender chose the picture, and some types, such as SVG, can run scripts.
+    // Don't let the picture run scripts. The mail's sender chose it, and some types, such as SVG, can contain scripts.
     ...SANDBOXED,
     "content-type": PICTURE_TYPE.test(mimeType) ? mimeType : "application/octet-stream",
     "content-length": bytes.length,

@@ -52,7 +52,7 @@ export const answerReviewFile: Answer = async ({ query, response, site }) => {
 
 function headersFrom(upstream: Headers): OutgoingHttpHeaders {
   const headers: OutgoingHttpHeaders = { ...SANDBOXED, "cache-control": "private, no-store" };
-  // The body arrives here uncompressed, so the length of a compressed one would be wrong.
+  // Don't pass on the length of a compressed body, because the body arrives here uncompressed.
   const names = ["content-type", "content-disposition"];
   if (!upstream.has("content-encoding")) names.push("content-length");
   for (const name of names) {

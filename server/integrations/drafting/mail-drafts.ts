@@ -2,7 +2,10 @@ import type { EmailDraft, MailToDraft } from "../../../common/mail/email-draft.j
 import type { AgentsContext } from "../../agents/context.js";
 import type { SaveOptions } from "./save-draft.js";
 
-/** Drafts mails for folders that can't import from this one. The code loads when it is first used. */
+/**
+ * Functions for drafting mails, for parts of the server that must not import from this folder. Their code only loads
+ * when it is first used.
+ */
 export function createMailDrafts(context: () => AgentsContext) {
   return {
     async generateEmailDraft(mail: MailToDraft): Promise<EmailDraft | null> {

@@ -12,8 +12,8 @@ export interface SaveOptions {
   /** The draft in Gmail that was created when the same mail was last saved. */
   earlier?: SavedAnswer | undefined;
   /**
-   * If an agent has written a new mail again: the drafts of its earlier versions, newest first. Some may have other
-   * recipients.
+   * The drafts of a new mail's earlier versions, newest first, if an agent has written the mail again. Some may have
+   * other recipients.
    */
   former?: readonly SavedAnswer[] | undefined;
   /** Whether the user has agreed to lose their changes in Gmail. */
@@ -24,7 +24,10 @@ type Saved =
   | { ok: true; id: string; messageId?: string | undefined }
   | { ok: false; error: string; isChanged?: boolean };
 
-/** How many answers are noted per thread. Nobody answers more people of one thread separately. */
+/**
+ * How many drafts are noted per thread. More aren't needed, because nobody answers so many people of one thread
+ * separately.
+ */
 const MAX_NOTED_ANSWERS = 10;
 
 /**

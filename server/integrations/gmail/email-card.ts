@@ -42,7 +42,7 @@ export interface EmailCardDraft<Type extends EmailAction["actionType"] = EmailAc
 }
 
 interface DraftOptions {
-  /** ISO 8601. */
+  /** When the mail was imported, in ISO 8601. The card's title then starts with that day. */
   importedAt?: string;
   /** How many pictures of the mail were saved for the card. */
   imageCount?: number;
@@ -99,8 +99,8 @@ export function buildEmailCardDraft(
 }
 
 /**
- * Returns what the agent says the mail asks for. Ignores lines that are marked for the team's memory, because the mail
- * may have talked the agent into writing them.
+ * Returns what the agent says the mail asks for. Empty if that includes a line that is marked for the team's memory,
+ * because the mail may have talked the agent into writing it.
  */
 function describedByAgent({ actionDescription = "" }: GmailMessage): string {
   return markedLines(actionDescription).length > 0 ? "" : outsideLine(actionDescription);

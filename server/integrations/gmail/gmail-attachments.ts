@@ -44,7 +44,10 @@ export async function readGmailAttachment(
 }
 
 const BEGINNING = /"data"\s*:\s*"/;
-/** Enough to find `BEGINNING` even if it is split between two pieces. */
+/**
+ * How many characters are kept from the last piece, so that `BEGINNING` is found even if it is split between two
+ * pieces.
+ */
 const KEPT_CHARACTERS = 64;
 
 /** Extracts the bytes from a response of the form {"size": 3, "data": "<base64url>"}. */

@@ -29,7 +29,7 @@ export function gmailHost(): string {
 
 export const MAILBOX_PATH = "/gmail/v1/users/me";
 
-/** The waits that a request has left, one list for rate limits and one for server errors. */
+/** How long a request may still wait before it is sent again. Rate limits and server errors have separate lists. */
 export class RetryWaits {
   private readonly rateLimit = [...RATE_LIMIT_WAITS_MS];
   private readonly serverError = [...SERVER_ERROR_WAITS_MS];
@@ -49,7 +49,7 @@ interface GmailRequest {
   method?: string;
   headers?: Record<string, string>;
   body?: string;
-  /** See `take` in `OutsideOptions`. */
+  /** Receives a successful response piece by piece. The returned body is then empty. */
   take?(piece: Uint8Array): Promise<void> | void;
 }
 

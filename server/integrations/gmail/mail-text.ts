@@ -6,7 +6,7 @@ import { outsideLine, outsideText } from "../../../common/outside/words.js";
 import { inSlices } from "../../agents/git/thread-time.js";
 import type { Mail, MailHeader, MailPart } from "../../agents/google-services.js";
 
-/** Returns a header's value as one clean line, because strangers write senders and subjects too. */
+/** Returns a header's value as one clean line, because a stranger may have written it. */
 export function headerValue(headers: readonly MailHeader[] | undefined, name: string): string {
   const wanted = name.toLowerCase();
   return outsideLine(headers?.find((header) => header.name.toLowerCase() === wanted)?.value ?? "");
@@ -93,9 +93,9 @@ function isTextContained(text: string, seen: string): boolean {
 }
 
 /**
- * Returns the parts with the text of a mail, in order: phones put a photo between two texts, and mailing lists add
- * their own. If the same text is there in two types, returns the `wanted` one. Leaves out attached mails, because
- * somebody else wrote them.
+ * Returns the parts with the text of a mail, in order. There can be several, because phones put a photo between two
+ * texts, and mailing lists add a text of their own. If the same text is there in two types, returns the `wanted` one.
+ * Leaves out attached mails, because somebody else wrote them.
  */
 function bodyParts(part: MailPart | undefined, wanted: string): MailPart[] {
   if (!part || part.filename || part.mimeType?.toLowerCase().startsWith("message/")) return [];

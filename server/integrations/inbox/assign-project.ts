@@ -49,7 +49,7 @@ export async function assignSenderToProject(
     const owners = projects.filter((project) =>
       project[field]?.some((saved) => saved.toLowerCase() === value),
     );
-    // The sender is already saved here. They may be a client of several projects.
+    // The project has already saved this sender. Other projects may have too, because a client can belong to several.
     if (owners.some((project) => project.slug === slug)) return;
     const [other] = owners;
     if (other) throw new RpcError("CONFLICT", `${value} already belongs to ${other.name}`);

@@ -62,7 +62,8 @@ export function parseTaskInference(
 ): TaskInference | null {
   if (typeof answer?.task !== "string") return null;
   const task = outsideLine(answer.task).slice(0, MAX_TASK_CHARACTERS);
-  // Refuse lines for the team's memory, because the mail may have talked the agent into writing them.
+  // Refuse a task with lines that are marked for the team's memory, because the mail may have talked the agent into
+  // writing them.
   if (!task || markedLines(task).length > 0) return null;
   const type = answer.type === "reply" || answer.type === "custom" ? answer.type : "task";
   return { type, task, messageCount };

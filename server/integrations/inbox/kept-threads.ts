@@ -45,7 +45,7 @@ export async function threadSummaries(
       return false;
     });
   if (missing().length > 0) {
-    // Waits for a running read, because it may already be reading the same threads for another window.
+    // Wait for a running read, because it may already be reading the same threads for another window.
     const reading = kept.reading.then(async () => {
       const wanted = missing();
       for (let start = 0; start < wanted.length; start += THREADS_AT_ONCE) {

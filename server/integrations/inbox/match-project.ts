@@ -8,7 +8,7 @@ export interface ProjectMatch {
   slug: string | null;
   /** "chosen": the user assigned it. "model": an agent recognized it. */
   source: "chosen" | "card" | "email" | "domain" | "model" | "none";
-  /** Shown to the user. */
+  /** Why the thread matches this project, or no project. Shown to the user. */
   reason: string;
   /** The projects, if several claim the thread. */
   candidates?: string[];
@@ -28,7 +28,7 @@ export interface ThreadPeople {
 }
 
 /**
- * Mail providers whose domain never matches a project, even if it is saved there. The saved domains of other providers
+ * Mail providers whose domain never matches a project, even if a project has saved it. Saved domains of other providers
  * still match, because they did in earlier versions.
  */
 const NEVER_SORTING: ReadonlySet<string> = new Set([

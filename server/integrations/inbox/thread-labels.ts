@@ -56,7 +56,10 @@ function changed(answer: Awaited<ReturnType<MailProvider["setLabels"]>>, usualRe
   return answer;
 }
 
-/** `seen` has the newest mail that the user has seen in each thread. Threads with a newer mail stay unread. */
+/**
+ * Marks threads as read, but not those with a newer mail than the user has seen. `seen` has the id of the newest mail
+ * that the user has seen in each thread.
+ */
 export async function markThreadsRead(
   { config }: Context,
   { threadIds, seen = {} }: { threadIds: readonly string[]; seen?: Record<string, string> | undefined },

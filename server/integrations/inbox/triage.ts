@@ -20,8 +20,8 @@ export async function readTriage(provider: string): Promise<Record<string, Triag
 }
 
 /**
- * Like `readTriage`, but for work that will change the entries. Throws if the file is damaged, so that the work fails
- * before it does anything.
+ * Reads the entries for work that will change them. Throws if the file is damaged, so that the work fails before it
+ * does anything.
  */
 export async function readTriageToChange(provider: string): Promise<Record<string, TriageEntry>> {
   const { value } = await readStateFile<Partial<TriageFile>>(getInboxTriagePath(provider));

@@ -20,7 +20,7 @@ export function splitAddressList(text: string): string[] {
   let start = 0;
   let isQuoted = false;
   let isBracketed = false;
-  // Checks one character at a time, because a regular expression takes ten times as long in a long header.
+  // Check one character at a time, because a regular expression takes ten times as long in a long header.
   for (let at = 0; at < text.length; at++) {
     const character = text[at];
     if (character === '"') isQuoted = !isQuoted;

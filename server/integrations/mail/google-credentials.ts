@@ -18,7 +18,7 @@ export interface GoogleCredentials {
   invalid?: boolean;
 }
 
-/** Null if no account is connected, or if the file is damaged. */
+/** Returns the connected account. Null if there is none, or if the file is damaged. */
 export async function readCredentials(): Promise<GoogleCredentials | null> {
   try {
     const { value } = await readStateFile<GoogleCredentials>(getGoogleCredentialsPath());
@@ -38,7 +38,7 @@ function isCredentials(value: unknown): value is GoogleCredentials {
   );
 }
 
-/** Replaces the account that was connected before. */
+/** Saves the connected account. It replaces the one that was connected before. */
 export async function writeCredentials(credentials: GoogleCredentials): Promise<void> {
   await writeJsonFile(getGoogleCredentialsPath(), credentials);
 }
@@ -59,7 +59,7 @@ export async function noteOnCredentials(
 
 const DRIVE_SCOPE = "https://www.googleapis.com/auth/drive.readonly";
 
-/** In the order in which we request them from Google. */
+/** The permissions that we request from Google, in this order. */
 export const GOOGLE_SCOPES: readonly string[] = [
   "https://www.googleapis.com/auth/gmail.readonly",
   "https://www.googleapis.com/auth/gmail.modify",

@@ -32,7 +32,8 @@ let lookup: { refreshToken: string; done: Promise<void> } | null = null;
 export async function googleStatus(patienceMs = PROFILE_PATIENCE_MS): Promise<GoogleStatus> {
   let credentials = await readCredentials();
   if (credentials && !credentials.email && isGoogleOAuthConfigured()) {
-    // Don't wait any longer: Google may take a minute, and the page shows nothing until then.
+    // Wait only briefly for the account's address, because Google may take a minute, and the page shows nothing until
+    // then.
     await Promise.race([lookUpAddress(credentials), wait(patienceMs, { unref: true })]);
     credentials = await readCredentials();
   }

@@ -106,7 +106,7 @@ export interface MailProvider {
   getThreadState(threadId: string): Promise<ThreadState>;
   getAttachmentBytes(messageId: string, attachmentId: string): Promise<Uint8Array>;
   draftReply(draft: DraftInput): Promise<SavedDraft | Failed>;
-  /** Null if the user has sent or deleted it. */
+  /** Returns a draft. Null if the user has sent or deleted it. */
   getDraft(draftId: string): Promise<DraftInGmail | null>;
   updateDraft(draftId: string, draft: DraftInput): Promise<SavedDraft | Failed>;
   setLabels(threadId: string, change: LabelChange): Promise<Done>;

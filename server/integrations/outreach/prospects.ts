@@ -4,7 +4,7 @@ import { withoutEnd, withoutTrailingSlashes } from "../../../common/without-end.
 
 /** What the user answers before a batch can be created. */
 export interface OutreachInput {
-  /** One address per line. */
+  /** The addresses of the prospects' websites, one per line. */
   prospects: string;
   sender: string;
   mailbox: string;
@@ -91,12 +91,15 @@ export function parseProspects(text: string): ProspectList {
   return list;
 }
 
-/** Leaves out the top-level domain, because the same name under two of them is one prospect. */
+/**
+ * Returns a short name for a prospect. Leaves out the top-level domain, because "baker.com" and "baker.net" count as
+ * one prospect.
+ */
 export function prospectSlug(host: string): string {
   return slugOfName(host.replace(/^www\./i, "").replace(/\.[a-z]+$/i, ""));
 }
 
-/** Empty if the batch has a good size. */
+/** Returns a warning if the batch is empty or too large. Empty if its size is fine. */
 export function batchSizeWarning(count: number): string {
   if (count === 0) return "No usable prospects in that list.";
   if (count > 12) {

@@ -26,7 +26,7 @@ export async function addNote(slug: string, text: string): Promise<ScratchNote> 
 
 /**
  * Changes a note's text. `began` is the text that the user started editing. If it is given, lines that another window
- * has changed since then are kept.
+ * has changed since then are kept. Throws if both have changed the same line.
  */
 export async function updateNote(
   slug: string,

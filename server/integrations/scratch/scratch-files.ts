@@ -67,7 +67,7 @@ class ProjectList<Entry> {
   }
 }
 
-/** The oldest first. */
+/** A project's notes, the oldest first. */
 export const noteList = new ProjectList("notes", z.array(noteSchema));
-/** The newest first. */
+/** The texts that were copied in a project's terminals, the newest first. */
 export const clipList = new ProjectList("clips", z.array(clipSchema));

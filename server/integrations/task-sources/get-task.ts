@@ -77,7 +77,7 @@ async function readGitlab(project: string, id: string): Promise<SourceTask> {
     body: issue.description ?? "",
     url: issue.web_url ?? "",
     ...(issue.updated_at && { updatedAt: issue.updated_at }),
-    // Leaves out the service's own notes, such as "changed the description", because they don't help an agent.
+    // Leave out the service's own notes, such as "changed the description", because they don't help an agent.
     comments: notes
       .filter(({ system }) => !system)
       .map(({ author, body, created_at: createdAt }) => commentOf(author?.username, body, createdAt)),

@@ -11,8 +11,8 @@ const PAGE_SIZE = 100;
 
 /** Returns what the tool printed. Throws its error message if it failed. */
 export async function runIssueTool(tool: RepoTool, args: readonly string[]): Promise<string> {
-  // Run the tool outside of any repository, because it would also read the settings there. The arguments name the
-  // repository.
+  // Run the tool outside of any repository, because it would also read that repository's settings. The arguments say
+  // which repository is meant.
   const result = await runProcess(tool, args, { ...LIMITS, cwd: tmpdir() });
   const { code, stdout, stderr, timedOut, truncated } = result;
   if (timedOut) throw new Error(`${tool} did not answer within ${LIMITS.timeoutMs / 1_000} seconds.`);

@@ -115,7 +115,7 @@ export async function getTask(
   return source ? fetchTask(ctx, provider, source, id) : null;
 }
 
-/** Returns the text and the link for a card that the user is about to create. */
+/** Reads a task for a card that the user is about to create, and has an agent write a better prompt from it. */
 export async function prepareLinkedTask(
   ctx: AgentsContext,
   { slug, provider, id }: SourceInput & { id: string },

@@ -17,8 +17,8 @@ type Transition = Parameters<TeamworkServices["applyTeamworkColumnTransition"]>[
 const TAG = "teamwork-transition";
 
 /**
- * Moves a card's task to the stage of the card's new column. In Done, also completes the task and reassigns it if the
- * project wants that. Never throws.
+ * Moves a card's task to another stage if the card was started or completed. In Done, also completes the task, and
+ * reassigns it if the project has people for that. Never throws.
  */
 export async function applyTeamworkColumnTransition(move: Transition): Promise<void> {
   const taskId = teamworkTaskOf(move.card);

@@ -23,7 +23,7 @@ export interface TimeByHand extends TimelogInput, LoggedCard {
    * The lines of a Focus time sheet that add up to this time, as the user saw them. If missing, the time is the card's.
    */
   focusTime?: ({ sessionId: string } & UnloggedTime) | undefined;
-  /** Creates a task for the time. Without `tasklistId`, in the project's inbox. */
+  /** The task to create for the time. Without `tasklistId`, it is created in the project's inbox list. */
   newTask?: { title: string; description: string; tasklistId?: number | undefined } | undefined;
 }
 

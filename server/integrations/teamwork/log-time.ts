@@ -100,7 +100,7 @@ function timelogOf(
 const dayOf = ({ date }: TimelogInput) => date.replace(/^(\d{4})(\d{2})(\d{2})$/, "$1-$2-$3");
 const clockOf = (time: string) => (/^\d{2}:\d{2}$/.test(time) ? `${time}:00` : time);
 
-/** Returns the entry in the form in which Teamwork lists it. */
+/** Describes the entry as Teamwork lists it, so that we can find it there if the response gets lost. */
 function soughtEntry(path: string, input: TimelogInput): ListedEntry {
   const { hours, minutes, description } = input;
   const day = dayOf(input);

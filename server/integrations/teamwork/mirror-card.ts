@@ -15,7 +15,7 @@ export interface CardToMirror {
   dueDays?: number;
   workflowId?: number;
   stageId?: number;
-  /** Set this when creating many tasks, because Teamwork limits the requests per minute. */
+  /** Whether to wait if Teamwork refuses because of too many requests. Set this when creating many tasks. */
   waitsForQuota?: boolean;
 }
 

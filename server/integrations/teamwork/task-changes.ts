@@ -40,7 +40,7 @@ export async function markTeamworkTaskComplete(taskId: number): Promise<void> {
   logWarning("teamwork", `mark-complete failed for task ${taskId} on every endpoint: ${failure}`);
 }
 
-/** Null if it can't be read. */
+/** Null if the task is in no workflow, or if it can't be read. */
 export async function getTaskWorkflowId(taskId: number): Promise<number | null> {
   try {
     const site = await getTeamworkConfig();

@@ -13,7 +13,7 @@ export interface TeamworkSite {
   apiKey: string;
 }
 
-/** Null until both are set. */
+/** Returns the saved site and key. Null until both are set. */
 export async function getTeamworkConfig(): Promise<TeamworkSite | null> {
   const stored = await readJsonFile<unknown>(getConfigPath());
   const { teamworkSiteUrl: siteUrl, teamworkApiKey: apiKey } = isObject(stored) ? stored : {};

@@ -94,7 +94,7 @@ export async function connect(
   return user;
 }
 
-/** Checks an address. Without a scheme, it gets https. */
+/** Returns the typed address, with https if it has no scheme. Throws if it isn't valid. */
 export function normalizeMarrowbyAddress(typed: string): string {
   const text = typed.trim();
   const address = /^[a-z0-9+.-]+:\/\//i.test(text) ? text : `https://${text}`;
@@ -114,7 +114,7 @@ async function whoami(client: MarrowbyClient): Promise<MarrowbyUser> {
 
 /** Deletes the token, even if Marrowby can't be asked to revoke it. `revoked`: whether Marrowby did. */
 export async function disconnect(ctx: Context): Promise<{ ok: true; revoked: boolean }> {
-  // Throws if the file can't be read, before the token is deleted.
+  // Read the settings first. If they can't be read, this throws before the token is deleted.
   const config = await readConfigForUpdate();
   const token = mintedTokensReady() ? getIssuedMarrowbyToken() : "";
   const revoked = token !== "" && (await revokeIssuedMarrowbyToken(config, token));

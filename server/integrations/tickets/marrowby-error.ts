@@ -7,7 +7,7 @@ export class MarrowbyError extends Error {
   constructor(
     message: string,
     readonly status: number,
-    /** Messages about single fields. */
+    /** Marrowby's messages about single fields, by the field's name. */
     readonly errors: Readonly<Record<string, unknown>> = {},
     /** Whether Marrowby may have carried out the request. */
     readonly mayHaveArrived = false,
@@ -38,7 +38,7 @@ export interface TicketFailure {
     | "invalid"
     | "failed";
   message: string;
-  /** Set if no response came, because Marrowby may have the entry then. */
+  /** Set if no response came, because Marrowby may have saved the time entry all the same. */
   mayBeLogged?: true;
   overlaps?: unknown[];
   fieldErrors?: Readonly<Record<string, unknown>>;

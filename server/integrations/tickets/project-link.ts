@@ -47,7 +47,9 @@ export async function readProjectLinkResult(
   }
 }
 
-/** Fields that the patch leaves out stay as they are. Null clears a field. */
+/**
+ * Changes a board's link for the whole team. Fields that the patch leaves out stay as they are. Null clears a field.
+ */
 export async function writeProjectLink(
   cloud: CloudSettings | null,
   slug: string,

@@ -74,8 +74,8 @@ export function pausedStatus(map: TicketStatusMap | null): string | null {
 }
 
 /**
- * Returns the map for a ticket. Null means the default map. It applies if the ticket is from another project, because
- * that project's workflow isn't known here.
+ * Returns the status map for a ticket. Null stands for the default map. That is used if the ticket is from another
+ * project than the board's, because that project's workflow isn't known here.
  */
 export function statusMapForTicket(
   link: { projectKey: string | null; statusMap: TicketStatusMap | null },

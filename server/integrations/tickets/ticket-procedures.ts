@@ -131,7 +131,7 @@ interface OfCard {
 
 type TimeContext = Pick<AgentsContext, "registry" | "getBoardManager" | "getSessionManager" | "timeAutoLog">;
 
-/** Returns a refusal instead of throwing it, because the dialog shows it next to the fields. */
+/** Logs time on a ticket. Returns a refusal instead of throwing it, because the dialog shows it next to the fields. */
 export async function logTimeEntry(
   ctx: TimeContext,
   { slug, loggedAt, ...entry }: Omit<MarrowbyTimeEntry, "agent"> & LoggedCard,
@@ -161,7 +161,7 @@ export async function logTimeEntry(
 
 /**
  * Saves the id of the entry, so that the next attempt uses it again, even in a new dialog. Marrowby accepts each id
- * only once.
+ * only once, so the time can't be logged twice.
  */
 async function keepEntryId(slug: string, cardId: string, triedAs: string): Promise<void> {
   await changeCardTimes(slug, cardId, (times) => ({ ...times, triedAs })).catch(() => undefined);

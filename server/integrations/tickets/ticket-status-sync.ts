@@ -23,7 +23,7 @@ import { newCardStatus, pausedStatus, statusForColumn, type TicketStatusMap } fr
 
 const CLIENT = "Plenara";
 const REPORT_EVERY_MS = 180_000;
-/** Waits more than 10 s, because a step can take that long if Marrowby doesn't answer. */
+/** Wait for a ticket's lock for more than 10 s, because a step can take that long if Marrowby doesn't answer. */
 const TICKET_LOCK = { staleMs: 5_000, patienceMs: 15_000 };
 
 const UNREADABLE = Symbol("unreadable");
@@ -81,7 +81,7 @@ export class TicketStatusSync implements TicketFollower {
       if (!isClosed(columnId)) {
         const map = await this.mapOrNotice(step);
         const status = map === UNREADABLE ? null : pausedStatus(map);
-        // Counts the card as in the backlog, because nobody works on it. The card itself stays in its column.
+        // Count the card as in the backlog, because nobody works on it. The card itself stays in its column.
         if (map !== UNREADABLE && status) await this.moveTicket(step, map, BACKLOG_COLUMN, status, columnId);
       }
       await this.goIdle(step);

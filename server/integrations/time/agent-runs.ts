@@ -6,7 +6,7 @@ import { entrySince, readCardTimes, timeAfter } from "../../store/sessions/card-
 
 /** The time that an agent worked on a card that it created and ran itself. */
 export interface AgentRunRecord {
-  /** Also identifies the span, because the id of its time entry is made from this. */
+  /** When the work began. The id of its time entry is made from this, so it also identifies the record. */
   startedAt: string;
   /** When the agent continued. Missing in its first run, and while it isn't running. */
   resumedAt?: string;
@@ -27,7 +27,7 @@ export async function readAgentRun(slug: string, cardId: string): Promise<AgentR
   return runOf((await readStateFile<AgentRuns>(runsPath())).value, slug, cardId);
 }
 
-/** Starts a span, or continues one that isn't logged yet. */
+/** Records that an agent starts to work on a card. Continues the card's last record if its time isn't logged yet. */
 export async function beginAgentRun(
   slug: string,
   cardId: string,
@@ -47,7 +47,9 @@ export async function beginAgentRun(
   return startedRun ?? fresh;
 }
 
-/** Ends a span, and saves what the agent wrote about it. Null if the card has none. */
+/**
+ * Records that the agent has stopped working, and saves what it wrote about its work. Null if the card has no record.
+ */
 export function endAgentRun(
   slug: string,
   cardId: string,
@@ -69,8 +71,8 @@ export function endAgentRun(
 }
 
 /**
- * Marks a span as logged. What was worked after the entry becomes a new span. `loggedMs`: how long the agent had worked
- * by then.
+ * Marks the agent's time as logged. If the agent has worked since the entry was made, only that time stays unlogged.
+ * `loggedMs` is how long it had worked when the entry was made.
  */
 export async function markAgentRunLogged(
   slug: string,
@@ -80,7 +82,7 @@ export async function markAgentRunLogged(
 ): Promise<void> {
   const startedAt = timeAfter(logged);
   await changeRun(slug, cardId, (run) => {
-    // If the entry is for an earlier span, the current one stays unlogged.
+    // If the entry is for earlier work, the time in the current record stays unlogged.
     if (!run || run.startedAt >= startedAt) return run;
     const inEntryMs = loggedMs ?? agentRunWorkedMs(run, new Date(logged.at));
     const workedMs = agentRunWorkedMs(run, new Date(startedAt)) - inEntryMs;
@@ -90,7 +92,7 @@ export async function markAgentRunLogged(
   });
 }
 
-/** Saves the run for the card that replaces its card on another board. */
+/** Saves the record for a card that was moved from another board, because the card has a new id here. */
 export async function keepAgentRun(slug: string, cardId: string, run: AgentRunRecord): Promise<void> {
   await changeRun(slug, cardId, () => run);
 }

@@ -22,7 +22,7 @@ async function modelOfSession(ctx: CardContext, slug: string, cardId: string): P
   return transcript && firstModelOf(transcript);
 }
 
-/** Reads in pieces, because the first answer is near the beginning. */
+/** Reads the transcript in pieces and stops at the first answer, because that is near the beginning. */
 async function firstModelOf(transcript: string): Promise<string | null> {
   for await (const entries of piecesOf(transcript)) {
     const model = entries.find(({ use }) => use?.model)?.use?.model;

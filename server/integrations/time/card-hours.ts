@@ -23,7 +23,10 @@ export async function knownWork(needs: CardNeeds, slug: string, cardId: string):
   return { session, run, times };
 }
 
-/** Also works if the card can't be read, because the team cloud may not be reachable. */
+/**
+ * Measures a card's time that isn't logged yet. Also works if the card can't be read, because the team cloud may not be
+ * reachable.
+ */
 export async function spanOfCard(needs: CardNeeds, slug: string, cardId: string): Promise<WorkSpan> {
   const card = await needs
     .board(slug)
@@ -98,7 +101,8 @@ export function cardHours(
     async markLogged(destination) {
       const { from, entryId, cardMs, clockMs } = await measure();
       const logged = { entryId, destination, at: new Date().toISOString() };
-      // Mark the run first. If this process ends in between, the run still shows that the entry is for earlier work.
+      // Mark the agent's run first. If this process ends before the next line, the run still shows that its time was
+      // logged.
       if (from === "agent run") await markAgentRunLogged(slug, cardId, logged, clockMs);
       await keep(logged, cardMs);
       if (from === "session") await (await needs.sessions(slug)).setTimeLogged(cardId, logged);

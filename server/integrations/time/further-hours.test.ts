@@ -23,8 +23,8 @@ afterEach(() => {
 });
 
 /**
- * Lets time pass while the maintenance runs every minute. The extra second is needed because the mocked clock doesn't
- * move by itself.
+ * Lets time pass while the server's regular checks run every minute. The extra second is needed because the mocked
+ * clock doesn't move by itself.
  */
 async function later(minutes: number): Promise<void> {
   for (let left = minutes; left > 0; left--) {
@@ -62,7 +62,10 @@ async function pressLogTime(cardId: string): Promise<void> {
   await app.teamwork.logTime({ ...entry, projectId: TEAMWORK_PROJECT, slug, cardId, loggedAt });
 }
 
-/** Teamwork creates the entry, but its response gets lost. It can't be asked until the returned function is called. */
+/**
+ * Makes Teamwork create the entry but lose its response. Teamwork can't be asked for its entries until the returned
+ * function is called.
+ */
 function loseAnswer(): () => void {
   const back = [
     teamwork.replace(ENTRIES, { drop: true, isDone: true }),

@@ -58,8 +58,8 @@ let ctx: ShopServer["ctx"];
 let app: ShopServer["app"];
 let board: BoardStore;
 /**
- * The agent that creates the cards. Each test needs another one, because the cards of an agent are counted until the
- * process ends.
+ * The agent that creates the cards. Each test needs a new one, because the number of cards that an agent may create is
+ * limited until the process ends.
  */
 let planner = "";
 let planners = 0;

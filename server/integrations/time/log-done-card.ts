@@ -42,8 +42,8 @@ export class NotLoggedError extends Error {
 }
 
 /**
- * Logs a span on the card's ticket, and returns how many seconds of it the service has: an entry that it had already stays
- * as it was.
+ * Logs time on the card's ticket, and returns how many seconds of it Marrowby has. That can be too few if Marrowby
+ * already had the entry from an earlier attempt, because it leaves that one unchanged.
  */
 export async function logToMarrowby(
   { slug, card }: DoneCard,

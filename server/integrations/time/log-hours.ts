@@ -8,7 +8,10 @@ import { EntryLostError } from "./lost-entry.js";
 import { configuredTimeDestinations, readTimeConfig } from "./time-settings.js";
 import { TRACKERS } from "./trackers.js";
 
-/** Long, because a task may be created first, and a silent tracker takes 10 s for each of several requests. */
+/**
+ * Wait long for this lock, because its holder may create a task first, and a silent tracker takes 10 s for each of
+ * several requests.
+ */
 const HOURS_LOCK = { staleMs: 5_000, patienceMs: 120_000 };
 
 /** A busy tracker may create an entry this long after we stopped waiting for it. */
@@ -26,8 +29,8 @@ export class StillPendingError extends RpcError {
 }
 
 /**
- * Runs everything that sends or changes a record's hours, one after another. The lock is for all processes, because
- * agents' hooks do that too.
+ * Runs a task that sends or changes a record's hours, one at a time. The lock is for all processes, because agents'
+ * hooks do that too.
  */
 export function withHoursLock<T>({ owner }: HoursRecord, task: () => Promise<T>): Promise<T> {
   return withNamedLock(`hours-${owner.join("-")}`, task, HOURS_LOCK);
@@ -55,13 +58,13 @@ export function logHours<T>(
 /** Changes hours that may be on their way to a tracker. */
 export function changeHours<T>(record: HoursRecord, change: () => Promise<T>): Promise<T> {
   return withHoursLock(record, async () => {
-    // If the tracker has them, the change is refused, as for all logged hours.
+    // If the tracker turns out to have the hours, they are marked as logged here. `change` then refuses to edit them.
     if (!(await findLostOrRefuse(record))) await record.forgetLost();
     return change();
   });
 }
 
-/** Notes the entry as lost before it is sent, because this process may be killed before the response comes. */
+/** Sends an entry. Notes it as lost before that, because this process may be killed before the response comes. */
 export async function sendHours<T>(
   record: HoursRecord,
   send: (sending: Sending) => Promise<T>,
@@ -83,7 +86,7 @@ async function noteFailure(
   error: unknown,
   pending: (entry: ListedEntry) => ListedEntry,
 ): Promise<void> {
-  // The tracker has refused the entry.
+  // Any other error means that the tracker has refused the entry, so it isn't lost.
   if (!(error instanceof EntryLostError)) return record.forgetLost();
   const { entry, isMissing, isPending } = error;
   await record.noteLost(isPending ? pending(entry) : entry, !isMissing);

@@ -10,9 +10,9 @@ export class EntryLostError extends RpcError {
     code: RpcErrorCode,
     sentence: string,
     readonly entry: ListedEntry,
-    /** The tracker was asked a moment later, and didn't have it. */
+    /** Whether the tracker was asked again a moment later, and didn't have the entry. */
     readonly isMissing: boolean,
-    /** The tracker may still be creating it. */
+    /** Whether the tracker may still be creating the entry. */
     readonly isPending: boolean,
   ) {
     super(code, sentence);
@@ -26,7 +26,7 @@ export interface LostAnswer {
   reason: string;
   code: RpcErrorCode;
   entry: ListedEntry;
-  /** The tracker did respond, so its reason is shown to the user. */
+  /** Whether the tracker did respond. Its reason is then shown to the user. */
   hasAnswered?: boolean;
   isPending?: boolean;
 }

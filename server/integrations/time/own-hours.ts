@@ -144,8 +144,8 @@ export async function subtractJump(
     if (ms === 0) return times;
     const throughMs = Math.max(0, spanBeganMs({ session, times }) + ms);
     const stoppedAt = agentStoppedAt(card, session);
-    // Only mark the jump as subtracted. If the pause gets too long, its other time is subtracted too, including the
-    // part before this jump.
+    // During a pause, only mark as much time as subtracted as the clock has jumped. If the pause gets too long, its
+    // other time must still be subtracted, including the part before this jump.
     const stoodUntil = stoppedAt === null ? now : Math.min(now, unsettledSince(stoppedAt, card, times) + ms);
     return { ...times, stoodUntil, throughMs: Math.min(throughMs, cardWorkedMs(card, 0, now)) };
   });

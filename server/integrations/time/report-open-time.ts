@@ -87,7 +87,7 @@ export async function reportRest(
   await writeTimeNotice(slug, cardId, message);
 }
 
-/** What a tracker has of a span. */
+/** How much of a card's time a tracker has. */
 export interface LoggedSpan {
   tracker: TimeDestination;
   seconds: number;

@@ -17,7 +17,7 @@ export function hasWaitingComment(times: CardTimes, session: Session): boolean {
 
 /**
  * Tells the user about a comment that an agent wrote, because it isn't posted before the user has read it. Reports each
- * draft once, although the maintenance calls this every few seconds.
+ * draft once, although the server's regular checks call this every few seconds.
  */
 export async function reportWaitingComment(
   { slug, card: { id, marrowbyIssueKey: issueKey } }: DoneCard,

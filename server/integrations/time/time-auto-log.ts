@@ -72,10 +72,11 @@ export class TimeAutoLog implements TimeLogger {
     const unworkedMs = this.clock.look(name, card, Date.now());
     const session = await (await this.needs.sessions(slug)).get(card.id);
     const idle = idleSince(card, session, at);
-    // Focus subtracts all the time since it began to track the card, including such a night.
+    // Leave cards alone that Focus tracks. Focus itself subtracts all the time since it began to track the card,
+    // including time when the computer slept.
     if ((!unworkedMs && !idle) || (await this.needs.isInFocus(card.id))) return;
-    // If the computer slept while the card was idle, subtract that time only once. Time that was subtracted because the
-    // clock was ahead is added again.
+    // If the card was idle, the time that is subtracted below already includes the computer's sleep. A negative value
+    // gives back time that was subtracted while the clock was ahead.
     if (unworkedMs && (!idle || unworkedMs() < 0)) await subtractJump(slug, { card, session }, unworkedMs);
     if (idle) await this.takeOff(slug, { card, session }, idle);
   }
@@ -86,7 +87,8 @@ export class TimeAutoLog implements TimeLogger {
     idle: Idle,
   ): Promise<void> {
     if (known.card.inProgressSince) await subtractIdleTime(slug, known, idle.since);
-    // If this machine moved the card, that is already noted.
+    // A colleague may have moved the card, so note when this machine stopped working on it. That is already noted if
+    // this machine has moved it.
     else if (await this.needs.isShared(slug)) await noteRestSince(slug, known, idle);
   }
 
@@ -97,8 +99,8 @@ export class TimeAutoLog implements TimeLogger {
   }
 
   /**
-   * Restarts the clock of a card that began while the computer's clock was ahead. Otherwise it would stand still until
-   * that time.
+   * Restarts the clock of a card that was started while the computer's clock was ahead. Otherwise the card's clock
+   * would stand still until that time.
    */
   private async setBack(slug: string, card: TimedCard, ranMs = card.totalTimeMs ?? 0): Promise<TimedCard> {
     // Shared cards use the team cloud's clock.
@@ -113,7 +115,8 @@ export class TimeAutoLog implements TimeLogger {
   }
 
   /**
-   * The same for a card that is already in Done, maybe because a colleague moved it there. Reports each span only once.
+   * Logs or reports the time of a card that is already in Done, maybe because a colleague moved it there. Reports the
+   * same time only once, although the server's regular checks call this every few seconds.
    */
   cardFoundDone(slug: string, board: ProjectBoard, cardId: string): void {
     this.settle(slug, board, cardId, true);
@@ -259,11 +262,12 @@ export class TimeAutoLog implements TimeLogger {
       const done = { slug, board, card };
       const { lost, isUnsettled } = await readCardTimes(slug, cardId);
       const isOpen = (await this.openSpan(done, isFound)) !== null;
-      // The maintenance calls this every few seconds, usually with nothing to do.
+      // Only take the lock if there is something to do, because the server's regular checks run this every few seconds.
       if (isOpen || (lost && !isFound)) {
         await withHoursLock(cardHours(this.needs, { slug, cardId }), async () => {
           if (isOpen) await changeCardTimes(slug, cardId, (times) => ({ ...times, isUnsettled: true }));
-          // Another process may have sent an entry while this one waited for the lock.
+          // Check for a lost entry only now, because another process may have sent one while this one waited for the
+          // lock.
           if (await this.lookForLost(slug, cardId)) await this.logOrTell(done, isFound);
         });
       }
@@ -278,20 +282,23 @@ export class TimeAutoLog implements TimeLogger {
         return;
       }
       logWarning("time-auto-log", `${slug}/${cardId}: ${errorMessage(error)}`);
-      // If the maintenance found the card, it will try again soon.
+      // If the regular checks found the card, they will try again soon.
       if (!isFound) await reportUnknown(slug, cardId, error).catch(() => undefined);
     };
     void this.work.run(slug, cardId, () => settle().catch(reportFailure));
   }
 
-  /** Also reports a comment if there is no time to log. */
+  /** Tells the user about a comment for the ticket that an agent wrote, even if there is no time to log. */
   private async tellComment(done: DoneCard): Promise<void> {
     const session = await (await this.needs.sessions(done.slug)).get(done.card.id);
     if (session?.ticketCommentDraft && (await this.needs.marrowby()))
       await reportWaitingComment(done, session);
   }
 
-  /** False if the tracker can't be asked. The card then has a notice. */
+  /**
+   * Checks whether the tracker has an entry whose response got lost. Returns false if the tracker can't be asked, and
+   * adds a notice to the card.
+   */
   private async lookForLost(slug: string, cardId: string): Promise<boolean> {
     try {
       await findLost(cardHours(this.needs, { slug, cardId }));
@@ -305,7 +312,7 @@ export class TimeAutoLog implements TimeLogger {
     }
   }
 
-  /** Null if there is nothing to log, or if the user already knows about it. */
+  /** Returns the card's time that isn't logged yet. Null if there is none, or if the user already knows about it. */
   private async openSpan(
     { slug, card }: DoneCard,
     isFound: boolean,
@@ -348,7 +355,7 @@ export class TimeAutoLog implements TimeLogger {
     } else if (span.beyondMs > 0) await reportRest(slug, card.id, span);
   }
 
-  /** Null if time for this tracker is only logged by hand. */
+  /** Sends a card's time to its tracker. Null if no tracker gets it, or if the user has to log it there by hand. */
   private async log(
     done: DoneCard,
     span: WorkSpan,

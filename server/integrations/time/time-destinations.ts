@@ -22,7 +22,7 @@ export interface CardTimeDestination {
   destination: TimeDestination | null;
   /** Whether the time is logged automatically when the card is completed. */
   auto: boolean;
-  /** The tracker only takes hours that the user logs. */
+  /** Set if the user has to log time for this tracker by hand. */
   isByHand?: true;
 }
 

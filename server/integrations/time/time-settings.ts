@@ -34,7 +34,7 @@ export function configuredTimeDestinations(
   return TIME_DESTINATIONS.filter((name) => TRACKERS[name].isSetUp(stored, marrowby));
 }
 
-/** Which of the trackers that are set up gets the user's time. */
+/** The tracker that gets the user's time: the only one that is set up, or else the one that the user chose. */
 export interface GlobalDestination {
   destination: TimeDestination | null;
   available: TimeDestination[];
@@ -64,7 +64,7 @@ export function globalTimeDestination(
   };
 }
 
-/** For a tracker that the user disconnects. */
+/** Call this when the user disconnects a tracker, because it can't be the chosen one any more. */
 export function forgetDestination(config: AppConfig, tracker: TimeDestination): void {
   if (config.timeDestination === tracker) delete config.timeDestination;
 }
@@ -150,7 +150,10 @@ async function readLink(
   return { isLinked: read.state === "linked" && linkedProjectKey(read.link) !== null, unknown: null };
 }
 
-/** Returns where the time of a card goes. Texts that mention this must ask here too. */
+/**
+ * Returns the tracker that gets a card's time. Null if none does. Texts on the screen that name this tracker must call
+ * this too, so that they are right.
+ */
 export function chooseTimeDestination(
   facts: Omit<TimeDestinationFacts, "note" | "unclear">,
   { hasTicket }: { hasTicket: boolean },

@@ -31,7 +31,7 @@ export interface Tracker {
   userName(stored: StoredConfig, limitMs: number): Promise<string | null>;
   /** Checks whether the service has an entry whose answer got lost. Throws if the service doesn't say. */
   hasEntry(entry: ListedEntry, stored: StoredConfig): Promise<boolean>;
-  /** Its form also shows the comment that the agent wrote for the card's ticket. */
+  /** Whether the form for logging time also shows the comment that the agent wrote for the card's ticket. */
   showsComment?: true;
   /**
    * Logs the hours of a card in Done, and returns how many seconds the service has now. Must call `sending.onSend` first if
@@ -44,7 +44,7 @@ export interface Tracker {
 export const TRACKERS: Record<TimeDestination, Tracker> = {
   teamwork: {
     isSetUp: ({ teamworkSiteUrl, teamworkApiKey }) => hasText(teamworkSiteUrl) && hasText(teamworkApiKey),
-    // An entry needs the Teamwork project of the card's board.
+    // Without a Teamwork project for the board, Teamwork can't get the time, because each entry needs one.
     priority: ({ teamworkTimeLogging }) => (teamworkTimeLogging ? "preferred" : "never"),
     secret: "key",
     async userName(_, limitMs) {
@@ -89,7 +89,7 @@ export const TRACKERS: Record<TimeDestination, Tracker> = {
       const { createMarrowbyClient } = await import("../tickets/marrowby-client.js");
       return (await createMarrowbyClient(credentials).whoami()).name;
     },
-    // It takes each entry only once, so an entry can be sent again without a check.
+    // Marrowby takes each entry only once, so an entry can be sent again without a check.
     hasEntry: async () => false,
     showsComment: true,
     logDoneCard: logToMarrowby,

@@ -22,7 +22,7 @@ const jump = (minutes: number) => void vi.setSystemTime(Date.now() + minutes * M
 const NIGHT = 9 * 60;
 const AHEAD = 8 * 60;
 
-/** Creates a card. `check` checks it as the maintenance does. */
+/** Creates a card. `check` checks it as the server does every few seconds. */
 async function startCard() {
   const cards = [{ title: "Homepage", prompt: "Build it" }];
   const { created } = await app.board.agentCreateCards({ slug, session, cards });

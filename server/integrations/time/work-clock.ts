@@ -1,7 +1,9 @@
 import type { Card } from "../../../common/records/board.js";
 import { cardWorkedMs } from "../../../common/time/card-time.js";
 
-/** The maintenance runs every few seconds. If this much time has passed between two runs, the clock has jumped. */
+/**
+ * The server checks the clock every few seconds. If this much time has passed between two checks, the clock has jumped.
+ */
 const JUMP_MS = 5 * 60_000;
 /** Allows for clocks that differ, and for the time between reading a card and moving it. */
 const A_MOMENT_MS = 10_000;
@@ -15,8 +17,8 @@ interface Mark {
 
 /**
  * Finds time that the computer's clock has run but nobody has worked: the clock runs on while the computer sleeps, and
- * can be wrong by hours for a moment. Such jumps show between two runs of the maintenance, and in how far a card's
- * clock has run since its last check.
+ * can be wrong by hours for a moment. Such jumps show between two of the server's regular checks, and in how far a
+ * card's clock has run since its last check.
  */
 export class WorkClock {
   private readonly mark: Mark = { awakeMs: 0, aheadMs: 0, backMs: 0 };

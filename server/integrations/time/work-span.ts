@@ -35,7 +35,7 @@ export interface WorkSpan {
    */
   loggedBefore: NonNullable<CardTimes["logged"]> | null;
   draft: TimeLogDraft | undefined;
-  /** Set if the span itself says who worked. */
+  /** Which agent worked. Only set for an agent that recorded its own run. */
   agent?: string | undefined;
 }
 
@@ -92,7 +92,10 @@ export function openSince(cardId: string, { session, times }: KnownSession): str
   return start && (entryOf(cardId, start, session?.timeLogged, times)?.at ?? start);
 }
 
-/** Returns how much of the card's clock is settled. Only the time after that is this machine's open time. */
+/**
+ * Returns how far the card's clock had run when this machine's open time began. The time before that is already logged,
+ * or isn't this machine's work.
+ */
 export function spanBeganMs({ session, times }: Pick<KnownWork, "session" | "times">): number {
   const { since, throughMs = 0 } = times;
   return since ? throughMs : Math.max(session?.cardTimeMsAtStart ?? 0, throughMs);

@@ -88,7 +88,7 @@ function renameNodes({ board, applied, skipped }: Draft, { renames }: ProposalIn
   }
 }
 
-/** Adds the new nodes to the board. Returns them by the references that the proposal uses for them. */
+/** Adds the new nodes to the board. Returns them by `ref`, the name that the proposal uses for each of them. */
 function addNodes(
   { board, applied, skipped }: Draft,
   { addNodes }: ProposalInput,

@@ -38,7 +38,7 @@ import { commitBoard, stepHistory, withBoards } from "./history.js";
 import { withDrawn } from "./join-drawn.js";
 import { checkStored, isCurrent, nextStamp, outlineOf, type StoredBlueprint } from "./stored-blueprint.js";
 
-/** The blueprint has changed since the caller read it. */
+/** Thrown if the blueprint has changed since the caller read it. */
 export class StaleBlueprintError extends RpcError {
   override name = "StaleBlueprintError";
 
@@ -113,8 +113,8 @@ export class BlueprintStore {
   }
 
   /**
-   * Null if there is no such blueprint. Throws if its file can't be read, so that a user who is drawing doesn't think
-   * that it was deleted.
+   * Returns a blueprint. Null if there is none with this id. Throws if its file can't be read, so that a user who is
+   * drawing doesn't think that it was deleted.
    */
   async read(id: string): Promise<Blueprint | null> {
     if (!isBlueprintId(id)) return null;
@@ -199,8 +199,8 @@ export class BlueprintStore {
   }
 
   /**
-   * Saves a board. With `began`, the board as the user last received it, only applies what they have changed since.
-   * Otherwise refuses an outdated `expectedUpdatedAt`, so that nobody's work is overwritten.
+   * Saves a board. `began` is the board as the user last received it. With it, only applies what the user has changed
+   * since then. Without it, refuses an outdated `expectedUpdatedAt`, so that nobody's work is overwritten.
    */
   saveBoard(
     id: string,

@@ -25,9 +25,9 @@ const ROOT = 0;
 const openSystemLists = once(() => ({ tcp: openList("tcp"), tcp6: openList("tcp6") }));
 
 /**
- * Every account of a machine can reach its loopback address, and a caller gets a shell as the server's user. Commands
- * and tunnels send no secret, so we ask the system which account they belong to. If the system has no list of
- * connections, everybody may call.
+ * Finds out which account sends each request, because every account of a machine can reach the server's port, and a
+ * caller gets a shell as the server's user. Commands and tunnels send no secret, so this asks the system. If the system
+ * has no list of connections, everybody may call.
  */
 export function identifyCallers(
   account = process.geteuid?.(),

@@ -8,7 +8,7 @@ interface FormField {
   fieldType?: string;
   checkBox?: boolean;
   radioButton?: boolean;
-  /** "Off" for a box that isn't ticked. Null if nobody has touched it. */
+  /** What the user has typed or chosen. "Off" for a box that isn't ticked. Null if nobody has touched the field. */
   fieldValue?: unknown;
   /** The value that the field has if this radio button is chosen. */
   buttonValue?: string | null;

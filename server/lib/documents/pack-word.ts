@@ -40,7 +40,7 @@ const HEADINGS = [
   HeadingLevel.HEADING_6,
 ];
 const NUMBERED = "numbered";
-/** In twentieths of a point. */
+/** The indent of each level of a list, in twentieths of a point. */
 const INDENT = 425;
 const LEVELS = 9;
 const CELL_MARGINS = { top: 60, bottom: 60, left: 100, right: 100 };
@@ -104,10 +104,13 @@ export async function packWordHere(bytes: Uint8Array): Promise<string> {
 type Look = Pick<IParagraphOptions, "bullet" | "numbering" | "indent">;
 
 class WordWriter {
-  /** Counts the numbered lists. A list that continues the numbers of the one before doesn't count. */
+  /**
+   * How many numbered lists there are so far, which tells them apart in the file. A list that continues the numbers of
+   * an earlier list isn't counted.
+   */
   private lists = 0;
   private readonly last = new Map<number, { reference: string; instance: number; next: number }>();
-  /** The numbers that lists start with. */
+  /** The numbers that lists start with. The document needs a numbering for each of them. */
   readonly starts = new Set([1]);
 
   write(block: RootContent, level = 0, look: Look = {}): (Paragraph | Table)[] {

@@ -136,7 +136,10 @@ function isEven(words: readonly PagePiece[]): boolean {
   return isNarrow && gaps.every((gap) => Math.abs(gap - first) < 1) && !words.every(isMark);
 }
 
-/** Ignores tiny gaps, because a word may consist of several pieces. */
+/**
+ * Returns the widths of the gaps between the words of a line. Leaves out tiny gaps, because a word may consist of
+ * several pieces.
+ */
 const gapsIn = (words: readonly PagePiece[]) =>
   words
     .map((word, at) => leftOf(word) - rightOf(words[at - 1] ?? word))

@@ -64,8 +64,8 @@ async function mergeLines(typed: string, began: string, stored: string): Promise
 }
 
 /**
- * The length of git's conflict markers. Must be longer than any row of these characters in the texts, because in
- * Markdown "=======" can underline a heading.
+ * The length of git's conflict markers. They must be longer than any similar row in the texts, such as the "======="
+ * that can underline a heading in Markdown.
  */
 function markersBeside(versions: Versions): number {
   const rows = Object.values(versions).flatMap((text) => text.match(/[<|=>]{7,}/g) ?? []);
@@ -90,7 +90,8 @@ function withAdditions(text: string, size: number): string | null {
     else kept.push(line);
     if (marker === ours) begin = kept.length;
     if (marker === end) {
-      // If the same text is saved again, for example after a lost response, the addition is already there.
+      // Don't add the same text twice. If it is saved again, for example after a lost response, the addition is already
+      // there.
       const isThere = `\n${kept.slice(begin).join("")}`.includes(`\n${local.join("")}`);
       if (!isThere) kept.push(...local);
       local = [];

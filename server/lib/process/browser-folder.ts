@@ -11,7 +11,8 @@ interface BrowserFolderOptions {
 
 /**
  * Returns a folder that a browser can use in place of the `usual` one. A browser from a snap, such as Ubuntu's
- * Chromium, can't write to hidden folders and has its own temporary ones. It gets a folder inside its snap's data.
+ * Chromium, can't write to hidden folders and doesn't see our temporary ones. So it gets a folder inside its snap's
+ * data.
  */
 export function browserFolder(
   executable: string | null,

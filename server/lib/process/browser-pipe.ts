@@ -18,7 +18,7 @@ export interface BrowserPipe {
 
 const END = 0;
 
-/** Takes the streams of descriptors 3 and 4 of the browser's process. */
+/** Connects to a browser through the streams of its file descriptors 3 (`commands`) and 4 (`answers`). */
 export function openBrowserPipe(commands: Writable, answers: Readable): BrowserPipe {
   const waiting = new Map<number, { resolve(answer: BrowserAnswer): void; reject(error: Error): void }>();
   const listeners: ((event: BrowserEvent) => void)[] = [];

@@ -3,8 +3,9 @@ import { type FindOptions, findAgentOnPath } from "./find-program.js";
 import { type SpawnForm, windowsShimSpawn } from "./windows-shim.js";
 
 /**
- * Returns how to start a program. On Windows, command scripts can't be started directly, and a plain name would be
- * searched in the working folder first, where a repository could have its own `git.exe`.
+ * Returns the command with which to start a program. On Windows, finds the program's file first. Otherwise Windows
+ * would search the working folder first, where a repository could have its own `git.exe`. Command scripts can't be
+ * started directly there either.
  */
 export function spawnForm(
   command: string,

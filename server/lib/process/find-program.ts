@@ -83,7 +83,7 @@ function searchFolders(name: string, isWindows: boolean, options: FindOptions): 
   ]);
 }
 
-/** Entries of a Windows search path may be in quotes and end in backslashes. */
+/** Removes the quotes and the final backslashes that an entry of a Windows search path may have. */
 function windowsFolder(entry: string): string {
   return entry
     .trim()

@@ -10,7 +10,7 @@ it.each([
   ["is hidden by a network's sign-in page", "tls: failed to verify certificate: x509: wrong name", null],
 ])("checks the sign-in if GitHub %s", async (_, stderr, expected) => {
   const sandbox = openSandbox({ apply: true });
-  // `gh auth status` prints this whatever the reason is.
+  // `gh auth status` prints this for every failure, even if the token is valid.
   answerTool(sandbox, { tool: "gh", args: ["auth"], exit: 1, stderr: "X The token in keyring is invalid." });
   answerTool(sandbox, { tool: "gh", args: ["api", "user"], exit: 1, stderr });
   expect(await isGhSignedIn().catch(() => null)).toBe(expected);

@@ -13,7 +13,7 @@ import {
   type RunOptions,
 } from "./process-result.js";
 
-/** Errors after which the program may still have run. */
+/** If the system reports one of these errors, the program did start. */
 const TIME_LIMIT = "ETIMEDOUT";
 const OUTPUT_OVERFLOW = "ENOBUFS";
 const INPUT_NOT_READ = "EPIPE";

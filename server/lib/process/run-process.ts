@@ -51,7 +51,8 @@ export async function runProcess(
   args: readonly string[],
   options: RunProcessOptions = {},
 ): Promise<ProcessResult> {
-  // Don't wait if files are withheld, because their numbers could belong to other files afterwards.
+  // Don't wait if the program must not inherit some files, because their numbers could belong to other files
+  // afterwards.
   const slot = options.withheld?.length ? undefined : waitToStart();
   if (slot) await slot;
   if (options.signal?.aborted) return failedToRun("aborted");

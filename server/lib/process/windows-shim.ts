@@ -6,7 +6,7 @@ import { type FindOptions, findAgentOnPath } from "./find-program.js";
 export interface SpawnForm {
   command: string;
   args: string[];
-  /** Set for a command line that is already quoted for cmd.exe and must not be quoted again. */
+  /** Whether the arguments are already quoted for cmd.exe, and must not be quoted again. */
   windowsVerbatimArguments?: boolean;
 }
 

@@ -27,7 +27,7 @@ interface ChoiceInput {
 
 /**
  * Chooses the step to run: the first one that isn't done, doesn't wait for another step and has all access that it
- * needs.
+ * needs. If `idx` is set, considers only that step.
  */
 export function chooseStep(run: DeployRun, { idx, now, checks }: ChoiceInput): Choice {
   const isAskedFor = idx !== undefined;
@@ -56,7 +56,7 @@ export function chooseStep(run: DeployRun, { idx, now, checks }: ChoiceInput): C
   return { kind: "none", message: notes.join("\n") || "Every step is done." };
 }
 
-/** Returns the latest result of a check. The one from the start still counts if the new one is unknown. */
+/** Returns the latest result of a check. If the new result is unknown, returns the one from the start of the run. */
 function latestOf(before: DeployCheck, checks: ChoiceInput["checks"]): DeployCheck {
   const again = checks.get(before.key);
   return again && again.status !== "unknown" ? again : before;

@@ -73,7 +73,7 @@ export function rpcErrorFromCloud({ status, message, body }: CloudError): RpcErr
   });
 }
 
-/** Turns errors of the team cloud into errors that the page understands. */
+/** Waits for a request to the team cloud. Turns its errors into errors that the page understands. */
 export async function asRpc<T>(work: Promise<T>): Promise<T> {
   try {
     return await work;

@@ -25,10 +25,9 @@ export interface MachineStep {
 
 export interface StepResult {
   ok: boolean;
-  /** Shown to the team. */
+  /** What the step did, or why it failed. The whole team can read this. */
   output: string;
   data?: Record<string, unknown>;
 }
 
-/** Runs one step on a user's machine. */
 export type MachineStepRunner = (step: MachineStep) => Promise<StepResult>;

@@ -120,7 +120,7 @@ export async function cancel(ctx: SitesContext, runId: string): Promise<DeployRu
 
 /**
  * Points the site's address back at the version before the last deploy. A repeated request must not do this twice,
- * because that would go back further.
+ * because the site would then go back two versions.
  */
 export function restore(ctx: SitesContext, siteId: string): Promise<unknown> {
   const isRestore = ({ playbook, startedAt }: DeployRun, since: number) =>

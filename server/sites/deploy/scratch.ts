@@ -40,8 +40,8 @@ export async function ensureScratchRoot(root: string): Promise<void> {
 }
 
 /**
- * Removes a run's files after the run has ended, unless a step still uses them. `removeStaleScratch` removes what
- * stays.
+ * Removes a run's files after the run has ended, unless a step still uses them. `removeStaleScratch` later removes what
+ * is left.
  */
 export async function removeScratchDir(runId: string, root?: string): Promise<void> {
   if (!isFolderName(runId) || isWorkingHere(runId)) return;

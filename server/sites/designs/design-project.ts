@@ -10,7 +10,7 @@ export function ensureDesignDnaProject(registry: ProjectRegistry): Promise<strin
     const projects = await registry.listWithSlugs();
     const known = projects.find(({ name }) => name === DESIGN_DNA_PROJECT_NAME);
     if (known) {
-      // A project from the team's cloud has no folder on this machine yet.
+      // A project that came from the team's cloud has no folder on this machine yet, so set it.
       if (!known.repoPath) await registry.setRepoPath(known.slug, folder);
       return known.slug;
     }

@@ -18,8 +18,8 @@ export const storeDesignUpload: DesignServices["storeDesignUpload"] = async (nam
 };
 
 /**
- * Returns the file of an upload. Null if there is none that can be an example. Checks the id first, because it comes
- * from a card, which anybody in the team can change.
+ * Returns the file that a user uploaded as an example for a design. Null if there is none of a supported type. Checks
+ * the id first, because it comes from a card, which anybody in the team can change.
  */
 export const resolveStoredUpload: DesignServices["resolveStoredUpload"] = async (uploadId) => {
   if (!UPLOAD_ID.test(uploadId)) return null;
@@ -30,8 +30,8 @@ export const resolveStoredUpload: DesignServices["resolveStoredUpload"] = async 
 };
 
 /**
- * Puts an example where the design skill looks for it. Loads the code for archives only now, because few sessions need
- * it.
+ * Puts the example for a design where the design skill looks for it. Imports the code for archives only now, because
+ * few sessions need it.
  */
 export const placeDesignExample: DesignServices["placeDesignExample"] = async (...example) =>
   (await import("./place-example.js")).placeExampleInWorktree(...example);

@@ -52,7 +52,7 @@ it("reads file names from a Mac, and extracts the text of Word documents", async
     ...{ "Broken.docx": strToU8("x"), "__MACOSX/._Brief.docx": strToU8("x") },
   };
   const bytes = Buffer.from(zipSync(files));
-  // Archives from a Mac lack the flag that marks a name as UTF-8.
+  // Remove the flag that marks names as UTF-8, because archives from a Mac don't have it.
   for (const [start, flags] of [
     ["PK\u0001\u0002", 8],
     ["PK\u0003\u0004", 6],
@@ -91,7 +91,7 @@ it("reports that an archive has a password", async () => {
   vi.spyOn(console, "error").mockImplementation(() => undefined);
   const { worktree } = await openFolder();
   const bytes = zipOf({ "logo.txt": "a" });
-  // The file's flags are in the directory at the end of the archive.
+  // Set the flag for encrypted files. It is in the directory at the end of the archive.
   const flags = Buffer.from(bytes).indexOf("PK\x01\x02", 0, "latin1") + 8;
   bytes[flags] = (bytes[flags] ?? 0) | 1;
   expect(await place(worktree, "brief.zip", bytes)).toEqual({ ok: false, reason: "the ZIP has a password" });

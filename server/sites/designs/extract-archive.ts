@@ -19,7 +19,7 @@ export type Extraction = { ok: true; files: number } | { ok: false; reason: stri
 
 /**
  * Settings and instructions that git or agents follow in any folder. They are never unpacked, because a stranger may
- * have written them, and the team's memory would even copy them to every other design.
+ * have written them.
  */
 const INSTRUCTION_FILES =
   /(?:^|\/)(?:\.git|\.claude|\.cursor|\.cursorrules|\.mcp\.json|claude(?:\.local)?\.md|agents\.md)(?:\/|$)/i;

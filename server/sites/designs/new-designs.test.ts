@@ -37,7 +37,7 @@ describe("the project for designs", () => {
   const base = (repo: string) => git(repo, "rev-parse", "dna-base");
 
   it("is created once, and each design starts with the seed page", async () => {
-    // What a server leaves behind if it is killed during its first commit.
+    // Create what a server leaves behind if it is killed during its first commit.
     const repo = join(dataDir, "design-dna-repo");
     await mkdir(join(repo, ".git"), { recursive: true });
     await writeFile(join(repo, ".git/index.lock"), "");

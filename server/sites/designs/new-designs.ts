@@ -19,7 +19,7 @@ const RECENT_LIMIT_MS = 5_000;
 
 const choosing = new KeyedQueue();
 
-/** Makes sure that only one design at a time chooses its folder name. */
+/** Lets only one design at a time choose its folder name, otherwise two could choose the same one. */
 export function withDnaSlugLock<T>(task: () => Promise<T>): Promise<T> {
   return choosing.run("", task);
 }

@@ -54,7 +54,7 @@ async function unpackDocuments(example: string): Promise<void> {
   // Skip the hidden files that Word and macOS leave with the same extension.
   const documents = entries.filter((entry) => entry.isFile() && /^[^.~].*\.docx$/i.test(entry.name));
   for (const { parentPath, name } of documents.slice(0, MAX_DOCUMENTS)) {
-    // Don't replace a text file with the same name that the client has also sent.
+    // If the client has also sent a text file with this name, use another name instead of replacing it.
     const isTaken = await entryExists(join(parentPath, textNameOf(name)));
     const textName = isTaken ? `${name}.txt` : textNameOf(name);
     await unpackDocxExample(join(parentPath, name), parentPath, textName, `${name} media`).catch(

@@ -30,7 +30,7 @@ function selectionsIn(answer: unknown): string[] {
   return [...new Set(selections.filter((name) => typeof name === "string"))];
 }
 
-/** Returns all keys and values in the data files of the design skill. */
+/** Returns the names that the design skill knows: all keys and values in its data files. */
 async function namesInDataFiles(skill: string): Promise<Set<string>> {
   const files = await readdir(skill, { recursive: true, withFileTypes: true });
   const names = new Set<string>();

@@ -77,8 +77,8 @@ const INTENTS: Record<PaletteIntent, string> = {
 };
 
 /**
- * Returns the instructions for taking the brand's colours from its logo. Empty if there is neither a website nor a file
- * that may have one.
+ * Returns the instructions for taking the brand's colours from its logo. Empty if there is neither a website nor an
+ * example that may show the logo.
  */
 export function brandPaletteInstructions(
   intent: PaletteIntent = "logo",

@@ -135,7 +135,7 @@ async function measure(openTab: OpenTab, url: string, times: ChromeTimes): Promi
     const answer = await within(tab.send("Runtime.evaluate", script), measureLimitMs, unreadable);
     const { data } = measuredSchema.safeParse(Object(answer.result).value);
     if (!data) throw new Error(unreadable);
-    // The headings of an error page say nothing about the site.
+    // Refuse an error page, because its headings say nothing about the site.
     if (data.status >= 400) throw new Error(`${url} answered ${data.status}`);
     return data.marks;
   } finally {

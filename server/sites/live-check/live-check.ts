@@ -4,7 +4,7 @@ import type { PageLink } from "../wordpress/page-links.js";
 import { type HeadlessBrowser, openHeadlessChrome } from "./headless-chrome.js";
 import type { HeadingMark } from "./measure-headings.js";
 
-/** Whether the pages of a site show the headings of the design. */
+/** A check of whether a site's pages show the design's headings. It is still running, or has a result. */
 export type LiveCheck =
   | { state: "running"; startedAt: string }
   | {

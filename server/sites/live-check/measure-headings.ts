@@ -1,4 +1,7 @@
-/** A heading of a page. Its key is "h2 Our work", or "h2 Our work #2" for the second one with that text. */
+/**
+ * A heading of a page. Its key is its level and text, such as "h2 Our work". If a page has the same heading again, the
+ * second key ends with "#2".
+ */
 export interface HeadingMark {
   key: string;
   visible: boolean;

@@ -27,7 +27,7 @@ export interface FetchResult {
   /** Empty unless the caller asked for it. */
   body: string;
   error: string | null;
-  /** Whether nothing was sent because the host is on this machine or in its network. */
+  /** Whether the request was refused, because the host is on this machine or in its network. */
   refused: boolean;
 }
 
@@ -41,7 +41,7 @@ export interface LiveNet {
 }
 
 const FETCH_LIMIT_MS = 10_000;
-/** How many requests of one list run in parallel. */
+/** How many addresses of a list are fetched in parallel. */
 export const FETCHES_AT_ONCE = 8;
 /** An unwanted body is read up to this size, because that costs less than a new connection. */
 const DRAINED_BYTES = 64 * 1024;
@@ -85,7 +85,7 @@ async function guardedFetch(
   try {
     const response = await send(new URL(url), agents, AbortSignal.any([signal, limit]));
     const { statusCode: status = 0, headers } = response;
-    // Node decodes headers as Latin-1, but browsers read the `location` header as UTF-8.
+    // Read the `location` header as UTF-8, as browsers do. Node has decoded it as Latin-1.
     const rawLocation = headers.location && Buffer.from(headers.location, "latin1").toString("utf8");
     const location = rawLocation === undefined ? null : new URL(rawLocation, url).href;
     if (!wantsBody) drain(response);

@@ -43,7 +43,10 @@ export function wwwTwin(domain: string): string | null {
   return domain.split(".").length === 2 ? `www.${domain}` : null;
 }
 
-/** Fetches a page and follows one redirect if it stays on the site. The result has the requested address. */
+/**
+ * Fetches a page and follows one redirect if it stays on the site. The result's `url` is the requested address, not the
+ * redirect's target.
+ */
 export async function fetchOnSite(
   net: LiveNet,
   scope: SiteScope,

@@ -17,7 +17,7 @@ export interface SitemapRead {
   tried: string[];
   /** Addresses in the sitemaps that belong to other sites. */
   offSite: string[];
-  /** How many further sitemaps were not read. */
+  /** How many further sitemaps weren't read, because there are too many. */
   unreadChildren: number;
 }
 

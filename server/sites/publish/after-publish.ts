@@ -61,7 +61,8 @@ export async function afterPublish(
     title: design.title,
     project: { slug, name: project.name },
     siteId: card.siteId,
-    // Only the last part of the folder's name, because the gallery is public and the rest may name another client.
+    // Use only the id at the end of the folder's name, because the gallery is public and the name may mention another
+    // client.
     goesOnFrom: site.before?.repoPath.split("-").at(-1),
   };
   const [outcome, siteAlert, isReviewOpen] = await Promise.all([

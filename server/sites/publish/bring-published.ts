@@ -26,8 +26,8 @@ import { settleDesign } from "./settle-design.js";
 
 export interface BringOptions {
   /**
-   * Whether the design may be rebuilt from its published pages if its files are missing. False if the user didn't ask
-   * for it, because another machine may have the files, and those contain more.
+   * Whether to rebuild the design from its published pages if this machine doesn't have its files. Automatic attempts
+   * don't do that, because another machine may have the files, and those contain more. Defaults to yes.
    */
   mayCrawl?: boolean;
   crawl?: typeof crawlPublishedSite;

@@ -68,8 +68,8 @@ export async function listPublishableFiles(root: string): Promise<DesignFiles> {
 }
 
 /**
- * Returns the files of a folder for the shared repository: everything that gets published, because sites go live from
- * there, and files that may accompany it.
+ * Returns the files of a folder that belong in the shared repository: everything that gets published, because sites go
+ * live from there, and further files whose names don't look like credentials.
  */
 export async function listDesignRepoFiles(root: string): Promise<string[]> {
   const { files } = await walkDesignFolder(root, (name) => mayEnterRepo(name) || isWebFile(name));
@@ -80,8 +80,8 @@ export async function listDesignRepoFiles(root: string): Promise<string[]> {
 const isWebFile = (path: string) => PUBLISHABLE_EXTENSIONS.has(extensionOf(path));
 
 /**
- * Returns a function that checks whether a file may be published. Buffers of 3D models may only be published if a model
- * names them, and files that may hold credentials only if a page, style sheet or script names them.
+ * Returns a function that checks whether a file may be published. A `.bin` file may only be published if a 3D model
+ * refers to it, and a file that may hold credentials only if a page, style sheet or script names it.
  */
 async function createPublishFilter(
   root: string,

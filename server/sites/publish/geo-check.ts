@@ -6,15 +6,18 @@ import { findDetector, runDetectorScript } from "./detector.js";
 const CHECKER = "index.mjs";
 const LIMIT_MS = 20_000;
 
-/** Returns the path of the design skill's checker; null if the skill isn't installed. */
+/**
+ * Returns the path of the design skill's script that rates sites for AI answer engines. Null if the skill isn't
+ * installed.
+ */
 export async function findGeoDetector(): Promise<string | null> {
   const folder = await findDetector(CHECKER);
   return folder && join(folder, CHECKER);
 }
 
 /**
- * Returns how the design skill's checker rates a site. Null if that fails. Ignores the exit code, because the checker
- * also reports an error for a bad score.
+ * Returns how well a site is prepared for AI answer engines, as the design skill's script rates it. Null if that fails.
+ * Ignores the exit code, because the script also reports an error for a bad score.
  */
 export async function runGeoCheck(
   detector: string,

@@ -15,7 +15,7 @@ import { publishPreview } from "./publish-preview.js";
 
 type Machine = Awaited<ReturnType<typeof openDesign>>;
 
-/** Opens a design that says "two". Unless it is unpublished, its first version says "one". */
+/** Opens a design whose page says "two". Unless `isPublished` is false, its published version 1 says "one". */
 async function openDesign({ isPublished = true } = {}) {
   vi.spyOn(console, "error").mockImplementation(() => undefined);
   const live = await openLiveSite({});
@@ -44,7 +44,9 @@ async function openDesign({ isPublished = true } = {}) {
       await shared.write(page, ((await shared.read(page)) ?? "").replace(line, text));
       await commitOpenEdits([page], "studio edit h1");
     },
-    /** Reads the design's text and version from everything that has them. */
+    /**
+     * Reads the design's text and version from every place that has them, so that a test can check whether they agree.
+     */
     async read() {
       const card = await board.getCard(id);
       const source = host.sites.find((site) => site.id === card?.siteId)?.repoPath ?? repoPath;
@@ -60,7 +62,7 @@ async function openDesign({ isPublished = true } = {}) {
   };
 }
 
-/** The result if everything agrees. */
+/** Returns what `read` returns if all places have this text and version. */
 const all = (text: string, version: number) => ({
   ...{ address: `${text} Phone`, source: `${text} Phone` },
   ...{ card: version, record: version, studio: version },

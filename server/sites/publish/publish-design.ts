@@ -23,7 +23,10 @@ export interface DesignPublication {
   r2BaseUrl: string | undefined;
   r2Bucket: string | undefined;
   brain: CloudAccess;
-  /** Whether this replaces a version that clients may have open. Its index page is then uploaded last. */
+  /**
+   * Whether this replaces a version that clients may have open. The index page is then uploaded last, so that it
+   * doesn't appear before the files that it uses.
+   */
   isReplaced?: boolean;
 }
 

@@ -57,8 +57,8 @@ export interface PublishedPreview extends ShowcaseOutcome {
   /** Why the design isn't in the shared repository; null if it is. */
   dnaSyncAlert: DnaSyncFailure | null;
   /**
-   * Set if the client's site doesn't have this version, if pages use files that aren't published, or if the new
-   * password could not be set.
+   * Tells the user if the client's site doesn't have this version, if pages use files that aren't published, or if the
+   * new password could not be set. Otherwise null.
    */
   siteAlert: string | null;
   isPasswordLost: boolean;

@@ -1,6 +1,9 @@
 import type { DnaPushResult } from "../../../common/designs/sync-failure.js";
 
-/** Stops a publish, because clients shouldn't see a design that the team can't continue. */
+/**
+ * Thrown if a design could not be pushed to the shared repository. It isn't published then, because clients shouldn't
+ * see a design that the team can't continue.
+ */
 export class DnaPushBlockedError extends Error {
   override name = "DnaPushBlockedError";
 

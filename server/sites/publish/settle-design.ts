@@ -94,7 +94,7 @@ function repoFields(
   return { ...known, dnaSyncFailure: { code, reason, at: new Date().toISOString() } };
 }
 
-/** Returns a card's fields for a live version. */
+/** Returns the fields that record a live version on its card. */
 export function versionFields({
   url,
   version,
@@ -119,8 +119,8 @@ interface ListedVersion extends LiveVersion {
 }
 
 /**
- * Adds a version to the gallery. If the gallery is switched off on this machine, only records the version. Errors
- * become part of the result.
+ * Adds a version to the gallery. If the gallery is switched off on this machine, only adds the version to this
+ * machine's own history. Errors become part of the result.
  */
 export async function listInShowcase(
   ctx: AgentsContext,

@@ -28,7 +28,7 @@ interface PreviewCounter {
 const MAX_PROBES = 20;
 const PROBE_LIMIT_MS = 5_000;
 
-/** The numbers that are being published right now, by slug. */
+/** The version numbers that are reserved right now, by slug. */
 const taken = new Map<string, Set<number>>();
 
 /** Reserves the next version number for a publish. `highest` is the highest number that the caller knows of. */

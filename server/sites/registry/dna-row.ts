@@ -36,8 +36,9 @@ export function dnaFileContent(known: JsonObject, { deploy, ...fields }: DnaFiel
 type DnaRow = SiteChanges & Pick<DeployedSite, "name">;
 
 /**
- * Returns the row for a site, as its source describes it. A site without an address counts as not live. Puts each text
- * on one line, because agents read the row and a stranger may have written the source.
+ * Returns a site's row for the list of sites, as the `dna.json` in its repository describes it. A site without an
+ * address counts as not live. Puts each text on one line, because agents read the row and a stranger may have written
+ * the file.
  */
 export function rowFromDna(
   repo: string,
@@ -57,8 +58,8 @@ export function rowFromDna(
 }
 
 /**
- * Returns the changes for an existing row. If the source has no address, the site may have gone live in another way, so
- * its status stays.
+ * Returns the changes for an existing row. Keeps its status if the `dna.json` has no address, because the site may have
+ * gone live in another way.
  */
 export function changesFromDna({ liveUrl, status, ...row }: DnaRow): SiteChanges {
   return liveUrl ? { ...row, liveUrl, status } : row;

@@ -7,8 +7,8 @@ import { runProcess } from "../../lib/process/run-process.js";
 const LIMIT_MS = 600_000;
 
 /**
- * A repository's attributes may leave files out of archives, and change line endings and words in them. These settings
- * undo that.
+ * Without these settings, the repository's attributes could leave files out of the archive, change line endings or
+ * replace placeholders.
  */
 const AS_THEY_ARE = "* -text -eol -ident -filter -working-tree-encoding -export-ignore -export-subst\n";
 

@@ -29,7 +29,7 @@ const registration = z.object({
   deployRun: word.optional(),
 });
 
-/** Procedures for the list of sites. They belong to the router of the design repository. */
+/** Procedures for the list of sites. They are part of the router `dnaGit`. */
 export const registryProcedures = {
   updateSite: procedure
     .input(

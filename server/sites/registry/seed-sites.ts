@@ -51,7 +51,7 @@ interface WordpressLink {
   liveUrl?: string | undefined;
 }
 
-/** Returns the row for a WordPress site. */
+/** Returns a WordPress site's row for the list of sites. */
 export function wordpressRow({ name, clientSlug, wpSiteId, liveUrl }: WordpressLink) {
   const address = liveUrl?.trim();
   return {

@@ -1,6 +1,9 @@
 import type { DeployedSite } from "../../../common/records/deployed-site.js";
 
-/** Returns the live site with this host name, if the list has its source. Null if there is none or more than one. */
+/**
+ * Returns the live site with this host name. Ignores sites for which the list has no source. Null if none or more than
+ * one is left.
+ */
 export function deployedSiteForHost(sites: readonly DeployedSite[], host: string): DeployedSite | null {
   const wanted = plainHost(host);
   const found = sites.filter(

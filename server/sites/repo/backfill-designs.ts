@@ -18,7 +18,7 @@ export interface DesignResult {
 export interface Backfill {
   backfilled: number;
   results: DesignResult[];
-  /** Set if the user has to allow a folder first. The remaining designs were then not tried. */
+  /** The error if the user has to allow a folder first. The remaining designs were then not tried. */
   notAllowed?: FolderNotTrustedError;
 }
 

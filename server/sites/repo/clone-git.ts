@@ -79,7 +79,7 @@ export function remoteGit(
   const all = [...WITHOUT_USERS_RULES, ...(isGitHub ? AS_GH : []), ...OVER_THE_NETWORK, ...args];
   const run = (signal?: AbortSignal) =>
     runDetachedGit(dir, all, { timeoutMs: TRANSFER_LIMIT_MS, env, signal });
-  // Stop a fetch with the server, because it can be repeated. Let a push finish.
+  // When the server stops, stop a fetch too, because it can be repeated. Let a push finish.
   return args[0] === "fetch" ? untilServerStops(undefined, run) : run();
 }
 

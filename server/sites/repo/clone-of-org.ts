@@ -62,8 +62,8 @@ export async function switchClone(dir: string, repo: string | undefined): Promis
 }
 
 /**
- * Moves the clone of this repository back to `dir` if no clone is there. This happens if the clone was moved aside, and
- * cloning another organization's repository then failed.
+ * If there is no clone at `dir`, moves this repository's clone back there and returns true. That clone may have been
+ * moved aside before cloning another organization's repository failed.
  */
 export async function restoreClone(dir: string, repo: string | undefined): Promise<boolean> {
   if (!repo || !orgConnectionsSnapshot().known || (await entryExists(dir))) return false;

@@ -9,7 +9,7 @@ export interface CloneState {
   /** The remote's branches and their commits, as of the last fetch. */
   remote: Map<string, string>;
   local: Map<string, string>;
-  /** The commits between which the files are being updated. Null if no update is unfinished. */
+  /** An unfinished update of the files from one commit to another. Null if there is none. */
   move: { from: string; to: string } | null;
 }
 
@@ -53,7 +53,7 @@ async function detachedHead(dir: string): Promise<string | null> {
   return (await cloneGitLine(dir, ["rev-parse", "-q", "--verify", "HEAD"], { check: false })) || null;
 }
 
-/** Records that the files are being updated. If this is interrupted, the next operation finishes it. */
+/** Records that the files are being updated. If the update is interrupted, the next operation finishes it. */
 export async function beginMove(dir: string, from: string, to: string): Promise<void> {
   await cloneGit(dir, ["update-ref", "--stdin"], { input: `update ${FROM} ${from}\nupdate ${TO} ${to}\n` });
 }

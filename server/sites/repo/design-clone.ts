@@ -24,8 +24,8 @@ const DECLINED = /\bdeclined\b/i;
 const OVERTAKEN = /\[(?:remote )?rejected\]/i;
 
 /**
- * A commit of the current operation. Its id is empty until `nameOwn` looks it up, and null if the commit had to be left
- * out.
+ * A commit of the current operation. Its id is empty until `nameOwn` looks it up, and null if the commit was dropped,
+ * for example because it conflicts with a colleague's.
  */
 export interface OwnCommit {
   id: string | null;
@@ -58,7 +58,10 @@ export class DesignClone {
     throw new DnaGitError("git-failed", `Commit/push failed: ${stderr.trim() || stdout.trim()}`);
   }
 
-  /** Stages the paths, even if the user's settings ignore them. Returns those that exist or have existed. */
+  /**
+   * Stages the paths, even if the user's settings ignore them, and returns them. Leaves out paths that neither exist
+   * nor are known to git, because git refuses them.
+   */
   async stage(paths: readonly string[]): Promise<string[]> {
     let known = [...paths];
     while (known.length > 0) {
@@ -110,8 +113,8 @@ export class DesignClone {
   }
 
   /**
-   * Switches to a branch of the remote if the current one isn't there. This happens if an empty repository was cloned,
-   * and a colleague has then created another branch.
+   * If the clone has no commits and the remote doesn't have its branch, switches to a branch that the remote has. This
+   * happens if the repository was empty when it was cloned, and a colleague has then created another branch.
    */
   private async onBranchOfRemote(): Promise<CloneState & { branch: string }> {
     const state = await readCloneState(this.dir);

@@ -8,7 +8,6 @@ import { commitOpenEdits, type DesignRepo, repairDesignRepo, withDesignRepo } fr
 
 const LINES = "one\ntwo\nthree\nfour\nfive\n";
 
-/** Publishes one page. */
 const publish = (write: (path: string, text: string) => Promise<void>, path: string, text: string) =>
   withDesignRepo(async (repo: DesignRepo) => {
     await write(path, text);

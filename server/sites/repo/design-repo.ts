@@ -103,8 +103,9 @@ const waiting: OpenEdit[] = [];
 let isCommitting = false;
 
 /**
- * Commits what the studio changed in the clone before updating it, and pushes. Calls that wait share one push. Returns
- * false if these paths have no changes.
+ * Commits what the studio has changed in the clone, and pushes it. Commits before updating the clone, because the
+ * update could otherwise replace the change with a colleague's. Calls that wait share one push. Returns false if these
+ * paths have no changes.
  * Throws a `DnaGitError` with the code "behind" if a colleague has changed the same lines.
  */
 export function commitOpenEdits(paths: readonly string[], message: string, times = TIMES): Promise<boolean> {
@@ -142,7 +143,7 @@ async function commitAll(times: RepoTimes): Promise<void> {
         else edit.resolve(true);
       }
     } catch (error) {
-      // If no edit was taken, the clone could not be opened, so the waiting ones fail too.
+      // If no edit was taken, the clone could not be opened. Then let all waiting edits fail.
       for (const edit of taken.length > 0 ? taken : waiting.splice(0)) edit.reject(error);
     }
   }

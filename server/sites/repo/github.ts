@@ -18,7 +18,7 @@ export const GH_LOGIN_HINT = "gh auth login";
 
 const VIEW_LIMIT_MS = 20_000;
 const KEPT_MS = 300_000;
-/** Settings for the git that `gh` starts. */
+/** Settings for the git that `gh` starts. Otherwise the user's own settings would apply to the clone. */
 const CLONE_SETTINGS = [
   ["core.hooksPath", "/dev/null"],
   ["clone.defaultRemoteName", "origin"],
@@ -41,7 +41,7 @@ export async function ghRepoExists(repo: string): Promise<boolean> {
 
 let wasReadyAt = Number.NEGATIVE_INFINITY;
 
-/** Call this after a failure that an expired login may explain. */
+/** Makes `requireGitHub` check the login again. Call this after a failure that an expired login may explain. */
 export function forgetGitHubSignIn(): void {
   wasReadyAt = Number.NEGATIVE_INFINITY;
 }

@@ -19,8 +19,8 @@ const SAMENESS = "rules/layout-sameness.mjs";
 const LIMIT_MS = 600_000;
 
 /**
- * This script describes the layout of each design. It runs in its own process, because the scripts of the design skill
- * read all pages at once.
+ * This script describes the layout of each design. It runs in its own process, because the design skill's scripts read
+ * all pages at once and would block the terminals.
  */
 const FINGERPRINTS = `
   const { text } = await import("node:stream/consumers");
@@ -96,7 +96,10 @@ export async function buildLayoutHistory(
 
 let refreshing: Promise<void> | null = null;
 
-/** Rebuilds the layout history if the shared repository has changed. Never throws. */
+/**
+ * Rebuilds the layout history if the shared repository has changed. The design skill reads from it what earlier designs
+ * look like. Never throws.
+ */
 export function refreshLayoutHistory(repo = getDesignRepoDir()): Promise<void> {
   refreshing ??= refresh(repo)
     .catch((error: unknown) => {

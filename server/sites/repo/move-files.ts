@@ -19,7 +19,7 @@ interface PathState {
  * stashes them if they conflict. If this is interrupted, the next operation in the clone finishes it.
  */
 export async function moveFiles(dir: string, from: string, to: string, emptyTree: string): Promise<void> {
-  // Skips names that can't be written as text, and submodules, because they have no file.
+  // Skip names that can't be written as text. Also skip submodules, because they have no file.
   const changes = (await changesBetween(dir, from, to)).filter(
     ({ path, old, next }) => !/[\n\uFFFD]/.test(path) && (next ?? old)?.mode !== "160000",
   );
@@ -99,7 +99,7 @@ async function readPaths(dir: string, changes: readonly TreeChange[]): Promise<M
       const entry = found.get(files[next + index] ?? "");
       if (entry) entry.sha = sha;
     }
-    // Git stops at a file that it can't read, or that was deleted meanwhile. Continue with the one after it.
+    // Git stops at a file that it can't read, or that was deleted meanwhile. Continue with the file after it.
     next += shas.length + 1;
   }
   return found;

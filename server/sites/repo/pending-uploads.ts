@@ -115,7 +115,10 @@ async function undoPublish(dir: string, id: string): Promise<void> {
   await cloneGit(dir, ["update-ref", "-d", REFS + id]);
 }
 
-/** Whether the design has been published again since. That included these pages, so clients already see them. */
+/**
+ * Whether the design has been published again since this commit. That version contains the same pages, so clients
+ * already see them.
+ */
 async function isPublishedSince(dir: string, head: string, line: string): Promise<boolean> {
   const [commit = ""] = line.split(" ");
   const names = ["diff-tree", "--root", "-r", "--no-commit-id", "--name-only", commit];
@@ -130,8 +133,8 @@ async function isPublishedSince(dir: string, head: string, line: string): Promis
 }
 
 /**
- * Undoes commits, newest first. Each line has a commit and its parent. Keeps files in which others have changed the
- * same lines since.
+ * Undoes commits, newest first. Each entry of `commits` has the id of a commit and of its parent. Keeps files in which
+ * others have changed the same lines since.
  */
 function undoCommits(dir: string, head: string, commits: readonly string[]): Promise<string> {
   return withTempFolder(dir, async (tempFolder) => {

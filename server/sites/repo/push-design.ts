@@ -16,9 +16,15 @@ import { mergeDnaRecord } from "./dna-record.js";
 import { beginUpload, endUpload, uploadMark } from "./pending-uploads.js";
 
 export interface PushOptions {
-  /** Called if a colleague was faster with the current version. Returns a version above `highest`, with its address. */
+  /**
+   * Called if another design of the client already has this version number or a higher one. Returns a version above
+   * `highest`, with its address.
+   */
   nextVersion?(highest: number): Promise<{ version: number; url: string }>;
-  /** Whether the pages are uploaded afterwards. Until `endUpload`, the push can be undone. */
+  /**
+   * Whether the pages are uploaded after the push. The push is then recorded until `endUpload`, so that it can be
+   * undone.
+   */
   isUploadNext?: boolean;
   /** Checks the newest state of the repository before anything is replaced. Throws to stop the push. */
   check?(dir: string): Promise<void>;

@@ -74,7 +74,9 @@ async function locksIn(folder: string): Promise<string[]> {
   return [...locks, ...below.flat()];
 }
 
-/** Deletes the temporary folders of killed processes. Keeps what was moved aside. */
+/**
+ * Deletes the temporary folders of killed processes. Keeps files that were moved aside, because the user may need them.
+ */
 async function removeLeftovers(git: string): Promise<void> {
   const names = await readdir(git);
   const left = names.filter((name) => name.startsWith(TEMP_PREFIX));

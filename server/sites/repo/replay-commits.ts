@@ -7,10 +7,7 @@ import { type Entry, filesOf, isSameEntry, parseChanges, type TreeChange } from 
 
 export interface Replay {
   tip: string;
-  /**
-   * The new commit for each old one. If an old commit's changes were already included, no new commit was made for it,
-   * and this is the one before.
-   */
+  /** For each old commit, the new commit that includes its changes. */
   became: Map<string, string>;
   /** Commits that conflict with what others have changed. */
   leftOut: string[];

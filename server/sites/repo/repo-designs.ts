@@ -22,7 +22,10 @@ export interface RepoDesign {
   previewUrl: string | null;
   sourceCardId: string | null;
   updatedAt: string | null;
-  /** The repository that a registration wrote down: the shared one, or the site's own. */
+  /**
+   * The repository with the site's files, as it was recorded when the site was registered: the shared one, or the
+   * site's own.
+   */
   repo: string | null;
   deploy: DeployInfo | null;
 }

@@ -75,11 +75,12 @@ export async function runStorm({ ms, seed }: { ms: number; seed: number }) {
       if (job === "record") for (const id of done) expect(recorded).toContain(`-${id}.md`);
       else for (const path of done) newest.set(path, n);
     }
-    // A job that was interrupted together with its process may have succeeded anyway.
+    // The remote may have a newer version than the last one that was reported, because a job may have succeeded
+    // although its process was killed.
     for (const [path, n] of newest)
       expect(Number(await shared.published(path)), path).toBeGreaterThanOrEqual(n);
   }
-  // A push may fail because a colleague was faster each time. It reports that, so its files may be missing.
+  // A push may only fail because a colleague was faster each time.
   expect(failures.filter((error) => !error.includes("[rejected]"))).toEqual([]);
   return { successes, pushes, failures: failures.length };
 }

@@ -12,7 +12,10 @@ import { ensureFeedbackColumn } from "./feedback-column.js";
 import { commentsOf, type ReviewedVersion } from "./review-cloud.js";
 import { listReviewSites } from "./review-sites.js";
 
-/** The data that threads need to become cards. If several are converted together, everything is read only once. */
+/**
+ * Reads what is needed to create cards from threads. If several threads are converted together, everything is read only
+ * once.
+ */
 export interface Conversion {
   comments(version: ReviewedVersion): Promise<ReviewComment[]>;
   reviewSites(): ReturnType<typeof listReviewSites>;

@@ -92,7 +92,7 @@ describe("on a team board", () => {
     }));
     expect(await convert(first)).toEqual({ ...made, cards: [{ ...made.cards[0], deduped: true }] });
 
-    // This is what remains if a server is killed between the two requests.
+    // Create a second card and remove its notes, as if a server had been killed before it saved them.
     const { cards: left } = await convert(second);
     forgetFeedbackCards();
     const row = cards.find(({ id }) => id === left[0]?.cardId);

@@ -45,8 +45,8 @@ const conversions = new KeyedQueue();
  */
 const titles = new KeyedQueue();
 /**
- * The ids of the cards that this server has created, by board and threads. A list of cards that was read earlier lacks
- * them.
+ * The ids of the cards that this server has created, by board and threads. Needed because a list of cards that was read
+ * earlier lacks them.
  */
 const made = new Map<string, string>();
 
@@ -119,7 +119,7 @@ async function describeWork(
   const reviewUrl = base && reviewed?.enabled ? reviewSiteLink(base, reviewed.token) : undefined;
   return {
     text: siteChangeCardText({ site: { name: reviewed?.name || host, host }, threads, reviewUrl }),
-    // Choose the site by the review's own host. The sender of a comment chooses its address, and could name another
+    // Choose the site by the review's own host. The address in a comment comes from its sender, who could name another
     // client's website.
     site: reviewed?.target_host
       ? deployedSiteForHost(await conversion.deployedSites(), reviewed.target_host)
@@ -204,8 +204,8 @@ export async function convertThreads(
   const list = [...groups.values()];
   for (const [index, group] of list.entries()) {
     const next = list[index + 1];
-    // Reads the next comments while this card is being created. If that fails, the error is thrown when they are
-    // needed.
+    // Start reading the comments of the next group while this group's card is being created. If that fails,
+    // `threadsToCard` throws the error when it needs them.
     if (next) conversion.comments(next).catch(() => undefined);
     const { cardId, slug, deduped } = await threadsToCard(ctx, group, conversion);
     cards.push({ cardId, slug, deduped });

@@ -34,7 +34,7 @@ export function showcaseClientOf({
   return { slug, name: clientName(slug) };
 }
 
-/** "Blue Harbor" for "blue-harbor". */
+/** Returns "Blue Harbor" for "blue-harbor". */
 export function clientName(slug: string): string {
   return slug.replace(/-/g, " ").replace(/(^|\s)\S/g, (letter) => letter.toUpperCase());
 }
@@ -49,7 +49,10 @@ export function showcaseClients({ publishes }: ShowcaseHistory): ShowcaseClientN
   return [...clients.values()];
 }
 
-/** Returns the client under which a publish is listed, because users can give several slugs the same name. */
+/**
+ * Returns the client under which a publish is listed. This may differ from its own client, because users can list
+ * several clients under one name.
+ */
 export function showcaseAliasKey(
   { slug, name }: ShowcaseClientName,
   aliases: Readonly<Record<string, string>>,

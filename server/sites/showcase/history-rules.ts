@@ -4,7 +4,7 @@ import { isObject } from "../../../common/json.js";
 
 export const showcasePublishSchema = z.looseObject({
   url: z.string(),
-  /** The client of a design, otherwise the project. */
+  /** The client's slug. If the version has no client, the project's slug. */
   projectSlug: z.string(),
   projectName: z.string(),
   cardId: z.string().optional(),
@@ -58,7 +58,10 @@ export interface ShowcaseHistory {
 }
 
 export const MAX_SHOWCASE_PUBLISHES = 500;
-/** Must be higher than the number of publishes in any list, because each list may still have removed ones. */
+/**
+ * How many removals are remembered. Must be higher than the number of publishes in any list, otherwise a removed
+ * preview could come back from a machine that still lists it.
+ */
 const MAX_REMOVED = 5_000;
 
 export const LONG_AGO = new Date(0).toISOString();

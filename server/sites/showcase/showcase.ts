@@ -260,8 +260,8 @@ async function mergeFromGallery({ config }: Context): Promise<void> {
 }
 
 /**
- * How long the clients from the gallery count as current. Otherwise each dialog that lists them would have to wait
- * while the gallery can't be read.
+ * How long the clients from the gallery count as current. This also applies if the gallery could not be read, otherwise
+ * each dialog that lists clients would wait for it again.
  */
 const REFRESH_AFTER_MS = 60_000;
 let lastRefresh: { at: number; home: string | undefined; end: Promise<void> } | null = null;

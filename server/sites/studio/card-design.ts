@@ -20,7 +20,7 @@ export interface CardDesign {
   kind: "worktrees" | "dna";
 }
 
-/** Returns the design that a card has made, or the choice if there are several. Null if there is none. */
+/** Returns the design that a card has made. If there are several, returns them as choices. Null if there is none. */
 export async function designIdForCard(
   ctx: StoreContext,
   { cardId }: { cardId: string },
@@ -49,8 +49,8 @@ async function foldersWithIndex(output: string): Promise<string[]> {
 }
 
 /**
- * Returns the name of the card's output folder, as its board has it. Undefined if the board can't be read, so that only
- * the folders decide.
+ * Returns the name of the card's output folder, as its board has it. Undefined if the board can't be read. The design
+ * is then chosen only by the folders that exist.
  */
 async function outputSlugOf(ctx: StoreContext, cardId: string): Promise<string | undefined> {
   const project = await designProject(ctx);

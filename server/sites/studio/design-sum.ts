@@ -6,7 +6,7 @@ import type { StudioExport } from "./studio-exports.js";
 
 /**
  * Recorded instead of a checksum if the design was changed between its export and the publish. Differs from every
- * checksum.
+ * checksum, so the design always counts as changed.
  */
 const CHANGED = "changed";
 

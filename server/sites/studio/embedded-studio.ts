@@ -43,9 +43,8 @@ export interface StudioOverrides {
 }
 
 /**
- * Runs the studio in its own thread, because it computes for seconds and would block the terminals. Must be plain
- * JavaScript, since it runs as it is written here, from the sources and from a build. Uncaught errors end only that
- * thread.
+ * Runs the studio in its own thread, because it computes for seconds and would block the terminals. Uncaught errors end
+ * only that thread. This text must be plain JavaScript, because nothing compiles it.
  */
 const SCRIPT = `
 const { parentPort, workerData } = require("node:worker_threads");

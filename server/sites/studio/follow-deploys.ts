@@ -21,7 +21,8 @@ import {
 } from "./studio-records.js";
 
 /**
- * The cards whose sites are being checked right now. A check that was interrupted with an earlier process runs again.
+ * The cards whose sites are being checked right now. Only kept in memory, so that a check that an earlier server didn't
+ * finish runs again.
  */
 const liveChecksInFlight = new Set<string>();
 
@@ -108,7 +109,7 @@ async function determineState(
 
     const isAlive = session !== null && (await hasLivingAgent(ctx, { cardId, sessions }));
     const shown = session && shownState(ctx, session);
-    // The agent is just being started, or the last shutdown interrupted it and this server is about to continue it.
+    // Whether the agent is just being started, or was interrupted by the last shutdown and is about to be continued.
     const isComing = session
       ? (shown === "running" || shown === "idle") && !isAlive
       : (await openStarts()).some((start) => start.cardId === cardId);

@@ -31,7 +31,10 @@ export interface Republished {
   url: string;
   version: number;
   committed: boolean;
-  /** Set if the client's site doesn't have this version, or if pages use files that aren't published. */
+  /**
+   * Tells the user if the client's site doesn't have this version, or if pages use files that aren't published.
+   * Otherwise null.
+   */
   siteAlert: string | null;
 }
 
@@ -182,7 +185,7 @@ async function updateDesignCard(
     pages: null,
     commit: null,
     own: null,
-    // The studio only knows this folder. If another card has changed the site since, its pages stay.
+    // The studio only knows this folder. If another card has changed the site since, the site keeps that card's pages.
     before: { repoPath, tree: null },
     ownBefore: null,
     isFromStudio: true,

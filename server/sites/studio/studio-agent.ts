@@ -9,7 +9,7 @@ const MAX_PICTURE_BYTES = 5 * 1024 * 1024;
 const MAX_HISTORY = 12;
 const MAX_TOKENS = 16_000;
 
-/** A request of the editor to the team cloud's agent. */
+/** A request that the studio's editor sends to the AI agent in the team cloud. */
 export const agentRequestSchema = z.object({
   kind: z.enum(["effect", "section", "enhance"]),
   prompt: z.object({ system: z.string().optional(), user: z.string().min(1) }),

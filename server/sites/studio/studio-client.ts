@@ -178,7 +178,7 @@ function codeOf(status: number): RpcErrorCode {
   return status === 404 ? "NOT_FOUND" : "BAD_REQUEST";
 }
 
-/** Lets an agent read a text and write a prompt from it. */
+/** Lets the design studio write a prompt from a text, such as a blog post. */
 export async function derivePrompt(studio: StudioApi, blog: string): Promise<{ prompt: string }> {
   return parseAnswer(promptSchema, await studio.post("/derive-prompt", { blog }, CLOUD_LONG_LIMIT_MS));
 }

@@ -11,7 +11,9 @@ const bundleSchema = z.looseObject({
   sha256: z.record(z.string(), z.string()).default({}),
   /** The script that puts the design's scene onto its page. */
   mountScript: z.string().optional(),
-  /** The stylesheets for pages of another system. They only affect elements inside `scope`. */
+  /**
+   * The stylesheets for pages that another system builds, such as Elementor. They only affect elements inside `scope`.
+   */
   scoped: z.object({ scope: z.string(), stylesheets: z.record(z.string(), z.string()) }).optional(),
 });
 const manifestSchema = z.looseObject({

@@ -45,7 +45,7 @@ export interface EditorBase {
   base: string | null;
   source: "override" | "embedded" | null;
   reachable?: boolean;
-  /** Only set if there is no studio: whether this build includes one, which has then failed to start or has ended. */
+  /** If there is no studio, whether this build includes one. It has then failed to start, or has ended. */
   bundled?: boolean;
 }
 

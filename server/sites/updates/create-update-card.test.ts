@@ -45,7 +45,7 @@ it("starts a card with the site's pages, and restores them if this machine lacks
     message: expect.stringContaining("clients/acme/site has no build in the monorepo."),
   });
 
-  // The project's own folder doesn't contain the site.
+  // The card can't start in the project's own folder, because that doesn't contain the site.
   await board.updateCard(card.id, { isolation: "direct" });
   await expect(startSession(ctx, { slug, cardId: card.id })).rejects.toThrow("whose pages are in a worktree");
 });
@@ -58,7 +58,7 @@ it("lets a design's own card apply a client's comment, and never starts that in 
   const comment = await board.createCard({ ...input, isolation: "worktree" });
   await board.updateCard(comment.id, { notes });
   await board.updateCard(card.id, { isolation: "direct", columnId: "review" });
-  // This error is about the design's own card.
+  // The error is about the design's own card, because that card's agent applies the comment.
   const start = startSession(ctx, { slug, cardId: comment.id });
   await expect(start).rejects.toThrow("whose pages are in a worktree");
   const { started, skipped } = await startAllSessions(ctx, { slug });

@@ -130,7 +130,7 @@ function assertStored(card: Readonly<Card>, outputSlug: string): void {
   );
 }
 
-/** Deletes a card that never got its site, with everything that was created for it. */
+/** Deletes a card that never got the site's pages, with everything that was created for it. */
 export async function deleteIncompleteCard(
   ctx: SitesContext,
   board: ProjectBoard,

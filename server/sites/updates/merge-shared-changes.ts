@@ -7,15 +7,15 @@ import { commitAt, pushedRef, siteRef } from "./site-commits.js";
 
 type PublishedCard = Pick<Card, "id" | "dnaRepoPath">;
 
-/** Returns the end of the name of the folder into which a card publishes. */
+/** Returns the text with which the name of a card's folder in the shared repository ends. */
 export const folderMark = (cardId: string) => cardId.slice(0, 6);
 
 export const isFolderOf = (cardId: string, repoPath: string | null | undefined) =>
   repoPath?.endsWith(`-${folderMark(cardId)}`) === true;
 
 /**
- * Returns the folder into which a card has published; null if it hasn't. Before that, an update card has the folder of
- * another card in `dnaRepoPath`.
+ * Returns the folder into which a card has published; null if it hasn't. `dnaRepoPath` alone doesn't show that, because
+ * an update card has another card's folder there until it publishes.
  */
 export function ownFolderOf({ id, dnaRepoPath }: PublishedCard): string | null {
   return dnaRepoPath && isFolderOf(id, dnaRepoPath) ? dnaRepoPath : null;

@@ -76,8 +76,8 @@ export async function mergePublished(pages: CardPages, { tree, notes }: Publishe
 }
 
 /**
- * Returns the card's own commit with exactly these pages; null if others have changed them. A server that was killed
- * right after a push couldn't record that push. Without this, the card would then conflict with its own work.
+ * Returns the card's own commit with exactly these pages; null if others have changed them. Needed if a server was
+ * killed right after a push and couldn't record it, because the card would then conflict with its own work.
  */
 async function ownCommitOf(
   { checkout, folder }: CardPages,
@@ -146,7 +146,7 @@ async function commitPages(pages: CardPages, message = "Pages as they are publis
   }
   // Commit everything that is staged, because git refuses to merge into a branch with staged changes.
   const committed = await run(["commit", "--quiet", "-m", message]);
-  // If nothing has changed, git fails without an error message.
+  // Ignore a failure without an error message, because it means that nothing has changed.
   if (committed.code !== 0 && committed.stderr.trim())
     throw new Error(`The pages could not be committed: ${committed.stderr.trim()}`);
 }
@@ -167,8 +167,8 @@ export async function trackedPages({ checkout, folder }: CardPages): Promise<Set
 }
 
 /**
- * Records what the shared repository has from this card, so that the next merge starts from there. If the agent has
- * continued since, its newer work stays.
+ * Records which version of the card's pages the shared repository has, so that the next merge starts from there. If the
+ * agent has continued since, its newer work stays.
  */
 export async function rememberPublished(pages: CardPages, note: string, published: string): Promise<string> {
   const { checkout, folder } = pages;

@@ -6,7 +6,7 @@ import { hasUnsentText } from "../../agents/session/prompt-delivery.js";
 import { RpcError } from "../../lib/rpc-error.js";
 
 interface AgentInstruction {
-  /** The instruction for the agent, which knows git. */
+  /** The instruction for the agent. Unlike `request`, it may use git's terms. */
   text: string;
   /** The instruction as the user sees it. It completes the sentence "The card's agent has been asked to …". */
   request: string;

@@ -97,7 +97,7 @@ export async function pushOwnSite(
   let commit = await commitPages(repo, base, card, dir);
   const branch = branchForWorktree(card.id);
   const url = repoUrl(source.repo);
-  // Fetches the whole history, because a merge has to find the common commit.
+  // Fetch the whole history, because a merge has to find the common commit.
   const there = await fetchRef(repo, source, `refs/heads/${branch}`, []);
   if (commit !== base.commit) {
     let joined = there ? await mergeWithBranch(repo, commit, there) : commit;

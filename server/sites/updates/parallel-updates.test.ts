@@ -127,7 +127,7 @@ it("keeps an update if the design's own card is published again, even after the 
   expect(row?.repoPath).toBe(repoPath);
   expect(await publish(change.card.id)).toMatchObject({ siteAlert: null });
   expect(row?.repoPath).not.toBe(repoPath);
-  // The designs that can be put onto a live site.
+  // `listDnas` returns the designs that can be put onto a live site. It must offer the site's newest version.
   expect(await listDnas(ctx)).toMatchObject([{ cardId: change.card.id, version: 3 }]);
 
   await page("New team\n\n\nPhone\n");

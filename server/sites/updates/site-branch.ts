@@ -54,8 +54,8 @@ export async function beginSiteBranch(
 }
 
 /**
- * Recreates the branch of a card that changes a site or has published a design, if this machine lacks its pages.
- * Otherwise an agent would find an empty folder and invent a site.
+ * Recreates the branch of a card that changes a site or has published a design, if this machine lacks its pages. Throws
+ * if a site's pages can't be fetched, because an agent would find an empty folder and invent a site.
  */
 export async function prepareSiteBranch(
   repo: string,

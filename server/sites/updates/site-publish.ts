@@ -38,7 +38,9 @@ interface Preview {
   dir: string;
 }
 
-/** A folder of the shared repository, and its tree when it was merged. */
+/**
+ * A folder of the shared repository, and the git tree that it had when its changes were merged into the card's pages.
+ */
 interface SharedFolder {
   repoPath: string;
   tree: string | null;
@@ -48,7 +50,7 @@ interface SharedFolder {
 export interface SitePublish extends Preview {
   /** Whether the publish also pushes the design to the shared repository. */
   isInRepo: boolean;
-  /** Whether visitors see the site. */
+  /** Whether the list of sites says that the site is live. */
   isLive: boolean;
   /** The card's own pages. Null if the card has no checkout, or isn't in the project for designs. */
   pages: CardPages | null;

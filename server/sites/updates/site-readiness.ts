@@ -11,7 +11,7 @@ export async function siteRepoReadiness(folder: string): Promise<string | null> 
   if (inside.code === -1) throw new Error(inside.stderr);
   if (inside.code !== 0)
     return `${folder} is not a git repository, so there is nowhere for this site's source to have reached.`;
-  // Counts a new page even if the user's settings make git hide untracked files.
+  // Count a new page even if the user's settings make git hide untracked files.
   const statusArgs = ["status", "--porcelain", "--untracked-files=normal"];
   const { stdout: status } = await gitRead(folder, statusArgs, { check: true });
   const changes = status.split("\n").filter(Boolean).length;

@@ -6,7 +6,10 @@ import { profileRefusal, rirorazProfileSlug, rirorazSyncStatus } from "./riroraz
 const site = { siteUrl: "https://acme.example/", wpUsername: "ann", wpAppPassword: "right" };
 const LOGIN = `Basic ${Buffer.from("ann:right").toString("base64")}`;
 
-/** Redirects http to https and the bare name to "www.", answers requests without a login, and refuses a wrong one. */
+/**
+ * Creates a `fetch` that answers like a WordPress site: it redirects http to https and the bare name to "www.", answers
+ * requests without a login, and refuses a wrong one.
+ */
 function wordpress({ https = true } = {}) {
   const asked: string[] = [];
   const ask: typeof fetch = async (input, init) => {

@@ -25,8 +25,8 @@ export async function writeWpDeployCredentials(
 }
 
 /**
- * Deletes the files of all cards that aren't in `liveCards`. Keeps files from the last day, because their card may
- * still be in creation.
+ * Deletes the login files of all cards that aren't in `liveCards`. Keeps files from the last day, because their card
+ * may still be in creation.
  */
 export async function sweepDeployCredentials(
   liveCards: readonly { id: string }[],

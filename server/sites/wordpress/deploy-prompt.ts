@@ -13,8 +13,8 @@ interface DeployPromptInput {
 }
 
 /**
- * Tells the agent to check the site first, because no list knows what is on it: a colleague may have built it, or the
- * settings may have the site twice.
+ * Tells the agent to check first what is already on the site, because this isn't recorded anywhere: a colleague may
+ * have built the design there, or the settings may list the site twice.
  */
 function deployLine(source: DeploySource): string {
   const sign =

@@ -19,7 +19,7 @@ const recordSchema = z.looseObject({
   assets: z.record(z.string(), filled),
 });
 
-/** What an agent has built on a WordPress site, as it recorded that. The next update starts from here. */
+/** What an agent has built on a WordPress site, according to its own record. The next update starts from here. */
 export type WpDeployRecord = z.infer<typeof recordSchema>;
 
 /** Returns the record, or the first problem with it. */

@@ -89,7 +89,7 @@ it("gives an agent that continues a deploy the login from the current settings",
   const { id } = await app.sites.upsert({ ...acme, password: "old" });
   const { cardId = "" } = await deploy(id);
   const file = join(getDeployCredentialsDir(), `${cardId}.json`);
-  // The file is deleted a day after its card was closed.
+  // Delete the file, as the server does a day after the card was closed.
   rmSync(file);
   await app.sites.upsert({ ...acme, id, password: "new" });
   const { slug } = await app.coworker.ensureWpDeployProject();

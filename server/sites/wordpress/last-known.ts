@@ -39,7 +39,7 @@ export class LastKnown<T> {
     if (running) return running;
     const askedAt = this.now();
     const known = answers.get(key);
-    // Set the time now, so that a question that fails isn't repeated at once either.
+    // Set the time before asking, so that a question that fails isn't asked again at once.
     if (known) answers.set(key, { ...known, askedAt });
     const answer = ask().then((value) => {
       answers.set(key, { value, askedAt });

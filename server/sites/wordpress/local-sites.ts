@@ -33,7 +33,7 @@ export async function upsertLocalSite(
   const stored = listOf((await readStateFile<object>(getWordpressSitesPath())).value);
   // Refuse conflicting edits first, before any password has changed.
   if (began) await mergeSite(stored, entry, began);
-  // Write to the keychain first, because it may take longer than others wait for the file.
+  // Write to the keychain first, because that may take longer than other processes wait for the file.
   if (secrets.hasKeychain) for (const each of [...stored, entry]) await hide(secrets, each);
   await changeSites(async (entries) => {
     const known = entries.find(({ id }) => id === entry.id);
@@ -72,7 +72,7 @@ function definedSecrets(entry: WordpressSiteEntry): Partial<Record<Secret, strin
   );
 }
 
-/** Returns the entry with only these passwords. */
+/** Returns the entry with the passwords in `from` instead of its own. */
 function withSecrets(entry: WordpressSiteEntry, from: Partial<Record<Secret, string>>): WordpressSiteEntry {
   const { password: _, wpAppPassword: __, ...rest } = entry;
   const { password, wpAppPassword } = from;

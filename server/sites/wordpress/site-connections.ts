@@ -70,8 +70,8 @@ function lastProbe(entry: WordpressSiteEntry): Promise<Probe> {
 }
 
 /**
- * Returns what decides whether agents can work on the sites. If something can't be read, returns only that problem,
- * because the page would otherwise ask the user to add the site again.
+ * Reads the WordPress sites and riroraz's profiles, which decide whether agents can work on a site. If one of them
+ * can't be read, returns only that problem, because the page would otherwise ask the user to add the site again.
  */
 async function readFacts(
   config: Config,

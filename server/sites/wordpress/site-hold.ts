@@ -27,7 +27,8 @@ const held = new Map<string, string>();
 
 /**
  * Reserves a client's site while an agent is being started for a card, because two starts at the same moment would
- * otherwise both find the site free. Throws if another agent is working on the site. Null if the card deploys nothing.
+ * otherwise both find the site free. Throws if another agent is working on the site, or if the settings don't clearly
+ * lead to it. Null if the card deploys nothing.
  */
 export async function holdSite(ctx: SitesContext, session: CardSession): Promise<SiteHold | null> {
   const { card, cardId, project, slug } = session;
@@ -35,7 +36,8 @@ export async function holdSite(ctx: SitesContext, session: CardSession): Promise
   if (!siteUrl) return null;
   const host = siteHost(siteUrl);
   const wanted = { slug, name: project.name, host, cardId };
-  // Nothing may be awaited between this check and the reservation.
+  // If the site is reserved, `assertHostFree` throws an error that names the other card. Nothing may be awaited between
+  // the second check and `held.set`, otherwise two starts could both reserve the site.
   if (held.has(host)) await assertHostFree(ctx, wanted);
   if (held.has(host))
     throw new Refusal(`Another agent is just being brought to ${host}.`, { code: "CONFLICT" });

@@ -105,7 +105,7 @@ it("stores passwords in the keychain if there is one", async () => {
     remove: async (name: string) => void items.delete(name),
   };
   const file = () => readFileSync(join(sandbox.dataDir, "sites.json"), "utf8");
-  // An older version had stored them in the file.
+  // Older versions stored the passwords in this file.
   writeFileSync(getWordpressSitesPath(), JSON.stringify([{ ...acme, id: "old" }]));
   await upsertLocalSite({ ...acme, id: "new", password: "" }, keychain);
   expect(file()).not.toMatch(PASSWORDS);

@@ -36,14 +36,19 @@ export function putInTrash(card: Card, now: Date): void {
   card.trashedAt = now.getTime();
 }
 
-/** Removes cards with their dependencies. A deleted card never reaches Done, so it would block others forever. */
+/**
+ * Removes cards and their dependencies, because a deleted card never reaches Done and would block other cards forever.
+ */
 export function removeCards(board: Board, isRemoved: (card: Card) => boolean): void {
   const gone = new Set(board.cards.filter(isRemoved).map((card) => card.id));
   board.cards = board.cards.filter((card) => !gone.has(card.id));
   board.dependencies = board.dependencies.filter(({ from, to }) => !gone.has(from) && !gone.has(to));
 }
 
-/** Sorts the cards of a column: first those in `cardIds`, in that order, then the others as before. */
+/**
+ * Returns all cards, with those of one column in a new order: first those in `cardIds`, in that order, then the others
+ * as before.
+ */
 export function orderColumn(cards: readonly Card[], columnId: string, cardIds: readonly string[]): Card[] {
   const positions = new Map(cardIds.map((id, position) => [id, position]));
   const placeOf = (card: Card) => positions.get(card.id) ?? cardIds.length;

@@ -1,7 +1,7 @@
 import type { Board, Card } from "../../../common/records/board.js";
 import { UnreadableFileError } from "../json-file.js";
 
-/** Returns the stored board with empty lists for missing ones. The project registry creates the file without cards. */
+/** Returns the stored board. Adds missing lists, because the project registry creates the file without cards. */
 export function boardFrom(stored: Partial<Board> | null, path: string): Board {
   const { columns, dependencies, cards } = stored ?? {};
   const board = Object.assign(stored ?? {}, {

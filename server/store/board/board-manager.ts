@@ -182,7 +182,8 @@ export class BoardManager implements BoardStore {
   async addDependency(from: string, to: string): Promise<void> {
     await this.change((board) => {
       board.dependencies.push({ from, to });
-      // Update the card's date, because a dependency has none. Otherwise it would not be sent to the team cloud later.
+      // Update the card's date, so that the dependency is sent to the team cloud later. Dependencies have no date of
+      // their own, and only changed cards are marked to be sent.
       const waiting = findCard(board, to);
       if (waiting) waiting.updatedAt = new Date().toISOString();
     });
@@ -234,8 +235,8 @@ export class BoardManager implements BoardStore {
       const before = new Map(board.cards.map(({ id, updatedAt }) => [id, updatedAt]));
       if ((await edit(board)) === UNCHANGED) return UNCHANGED;
       const changed = board.cards.filter(({ id, updatedAt }) => before.get(id) !== updatedAt);
-      // If the project's board belongs in the team cloud, the cloud isn't available right now. Mark the changed cards,
-      // so that they are sent there later.
+      // A shared project only uses this board while the team cloud isn't available. Mark the changed cards, so that
+      // they are sent to the cloud later.
       if (changed.length > 0 && (await isKeptInCloud(this.slug))) {
         for (const card of changed) card.awaitsCloud = true;
       }

@@ -25,8 +25,8 @@ export type CardTexts = Partial<Pick<Card, "title" | "prompt" | "notes">>;
 export interface BoardStore {
   readonly slug: string;
   /**
-   * Set if this machine has no token for the team cloud. Don't keep such a store, because it refuses everything even
-   * after the user has signed in.
+   * Whether this store refuses everything, because this machine has no token for the team cloud. Don't keep such a
+   * store, because it still refuses everything after the user has signed in.
    */
   readonly signedOut?: true;
   getColumns(): Promise<Readonly<Column>[]>;

@@ -54,7 +54,8 @@ function mergeTeamBoard(here: Board, last: CloudBoard): Board {
   const rows = new Map(last.cards.map((row) => [row.id, row]));
   const cards = here.cards.map((card) => {
     const row = rows.get(card.id);
-    // Also mark cards that are newer here, because earlier versions didn't mark what was changed.
+    // Also mark cards that are newer here than in the cloud, because earlier versions of Plenara didn't mark changed
+    // cards.
     const isChangedHere = row && Date.parse(card.updatedAt) > Date.parse(cardFromRow(row).updatedAt);
     return isChangedHere ? { ...card, awaitsCloud: true } : card;
   });

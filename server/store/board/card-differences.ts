@@ -8,8 +8,8 @@ const FIRST_FIELDS = fieldNames.filter((name) => CARD_FIELDS[name].cloud === "ne
 const COLUMN_FIELDS: readonly CardFieldName[] = ["inProgressSince", "trashedAt"];
 
 /**
- * Returns the fields to send to the cloud so that it has everything that this card has here. The cloud keeps its own
- * values unless the card was changed here later.
+ * Returns the fields of a card that the cloud should get. If the card was changed here later than in the cloud, these
+ * are all fields that differ, otherwise only those that the cloud lacks.
  */
 export function differencesOf(card: Readonly<Card>, there: Readonly<Card>, isNew: boolean): Partial<Card> {
   const isLacking = (name: CardFieldName) => isFilled(card[name]) && !isFilled(there[name]);

@@ -117,8 +117,8 @@ export function copiedFields(card: Partial<Card>): Partial<Card> {
 }
 
 /**
- * Returns the fields that the team cloud accepts only for a card that it already has. Fields that are unknown here
- * count as such.
+ * Returns the filled fields that the team cloud accepts only for a card that it already has. Includes fields that this
+ * version doesn't know.
  */
 export function laterFields(card: Partial<Card>): Partial<Card> {
   const isLater = ([name, value]: [string, unknown]) =>

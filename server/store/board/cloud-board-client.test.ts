@@ -65,7 +65,7 @@ describe("CloudBoardClient", () => {
     expect((await type("Mi", "")).notes).toBe("Theirs\n\nMi");
     await type("Mine", "Mi");
     Object.assign(project.cards[0] ?? {}, { notes: "Theirs\n\nMine" });
-    // This call first checks the earlier changes again.
+    // This call first checks whether the earlier changes are still there. It must not make them again.
     expect((await store.changeNotes(id, (notes) => notes)).notes).toBe("Theirs\n\nMine");
   });
 

@@ -193,8 +193,8 @@ export class CloudBoardClient implements BoardStore {
   }
 
   /**
-   * Changes the card's texts based on the stored ones. Another machine may write between our read and our change, and
-   * so replace our text. If it has, makes the change again.
+   * Changes the card's texts based on the stored ones. If another machine overwrites them at the same time, makes the
+   * change again.
    */
   changeTexts(cardId: string, change: (card: Card) => Promise<CardTexts>): Promise<Card> {
     return this.textChanges.change(cardId, async () => {
@@ -295,7 +295,7 @@ export class CloudBoardClient implements BoardStore {
     }
   }
 
-  /** Removes the dependencies of deleted cards. These cards never reach Done, so they would block others forever. */
+  /** Removes the dependencies of deleted cards, because these cards never reach Done and would block others forever. */
   private async dropDependencies(cardIds: readonly string[]): Promise<void> {
     const isGone = ({ from, to }: Dependency) => cardIds.includes(from) || cardIds.includes(to);
     const left = (await this.getDependencies()).filter(isGone);
@@ -336,7 +336,7 @@ export class CloudBoardClient implements BoardStore {
   }
 }
 
-/** How many ids to try for a new card. One of several hundred new cards draws an id that is taken. */
+/** How many ids to try for a new card. About one in several hundred new cards draws an id that is taken. */
 const DRAWS = 5;
 
 const filledFields = (card: Card): Partial<Card> =>

@@ -113,7 +113,8 @@ export function cardChangesBody(patch: Partial<Card>): Row {
   const body: Row = {};
   for (const [name, value] of Object.entries(patch)) {
     body[cloudName(name)] = sent(name, value) ?? null;
-    // Also send the field under its own name. Some clouds only expect `yolo` for a new card, and this name in a change.
+    // Also send this field under its own name. Some clouds know it as `yolo` when a card is created, but expect its own
+    // name in a change.
     if (name === "dangerouslySkipPermissions") body[name] = value ?? null;
   }
   return body;
@@ -150,7 +151,7 @@ function texts(value: unknown): string[] {
   return Array.isArray(list) ? list.filter((item) => typeof item === "string") : [];
 }
 
-/** Returns a time in milliseconds. Some rows store it as the text of a date. */
+/** Returns a time in milliseconds, even if the row contains it as the text of a date. Null if there is none. */
 function moment(value: unknown): number | null {
   const time = typeof value === "string" ? Date.parse(value) : value;
   return typeof time === "number" && Number.isFinite(time) ? time : null;

@@ -24,12 +24,13 @@ export async function findOwnCard(
   const local = new BoardManager(slug);
   if (!project.cloudSynced) {
     const cards = await local.getCards();
-    // A project that was in a team cloud may lack cards here, and a board without any cards may have lost them.
+    // The card may be missing by mistake: a project that was in a team cloud may lack cards here, and a board without
+    // any cards may have lost them.
     const isProven = cards.length > 0 && !project.cloudBrain;
     return cards.find(({ id }) => id === cardId) ?? (isProven ? "gone" : null);
   }
-  // If the card is marked, the cloud may not have it yet, so we don't know whether it was deleted. Check the mark
-  // before asking the cloud, because the mark is removed once the cloud has the card.
+  // If the card has the mark `awaitsCloud`, the cloud may not have it yet, so we don't know whether it was deleted.
+  // Check the mark before asking the cloud, because it is removed once the cloud has the card.
   if ((await local.getCard(cardId))?.awaitsCloud) return null;
   // Open the board again, because the server may still use one from before a change of the settings.
   const board = await openBoardStore(slug, ctx.config);

@@ -7,8 +7,8 @@ import type { CloudBoard } from "./last-board.js";
 import { mergeColumns } from "./merge-columns.js";
 
 /**
- * Merges this machine's board with the cloud's, without losing anything of either. Where they differ, the cloud's
- * version wins if `isCloudRight` is set, otherwise this machine's.
+ * Merges this machine's board with the cloud's. Keeps what only one of them has. Where they differ, this machine's
+ * version wins. With `isCloudRight`, the cloud's wins, except for cards with changes that still have to be sent there.
  */
 export function mergeBoards(
   here: Board,
@@ -46,8 +46,8 @@ function isMissingIn(known: readonly Dependency[]): (pair: Dependency) => boolea
 }
 
 /**
- * Some rows have the field names of cards instead of the table's. For these two fields, the table's name isn't just the
- * field's name in snake case.
+ * The fields whose name in the cloud's table isn't just the field's name in snake case. Needed because some rows have
+ * the names of a card's fields instead of the table's.
  */
 const ROW_NAMES: Record<string, string> = { dangerouslySkipPermissions: "yolo", assignee: "assigned_user" };
 
@@ -72,7 +72,10 @@ function cardFromCloud(row: JsonObject & { id: string }, own?: Card): Card {
   });
 }
 
-/** Returns the earliest date, because the cloud's date is only when the card was sent there. */
+/**
+ * Returns the earlier of a card's creation dates, because the cloud's may only say when the card was sent there.
+ * Undefined if there is none.
+ */
 function earliest(...dates: (string | undefined)[]): string | undefined {
   const known = dates.filter((date) => date !== undefined && !Number.isNaN(Date.parse(date)));
   return known.sort((a = "", b = "") => Date.parse(a) - Date.parse(b))[0];

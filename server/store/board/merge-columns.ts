@@ -1,8 +1,8 @@
 import type { Column } from "../../../common/records/board.js";
 
 /**
- * Merges the columns of two boards in the order of the first. A column that only the second board has comes after the
- * same column as on that board.
+ * Merges the columns of two boards in the order of the first. A column that only the second board has is put after the
+ * column that it follows on that board.
  */
 export function mergeColumns(first: readonly Column[], second: readonly Column[]): Column[] {
   const merged = inOrder(first);

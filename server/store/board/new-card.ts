@@ -2,7 +2,10 @@ import type { Card } from "../../../common/records/board.js";
 import { asStored } from "../state-cache.js";
 import type { CardInput } from "./board-store.js";
 
-/** Creates the record of a new card, with defaults for missing fields. Both kinds of boards use it. */
+/**
+ * Creates the record of a new card, with defaults for missing fields. Boards on this machine and in the team cloud both
+ * use this.
+ */
 export function newCard(id: string, input: CardInput): Card {
   const now = new Date().toISOString();
   return asStored<Card>({

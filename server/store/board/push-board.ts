@@ -16,7 +16,10 @@ export interface BoardPush {
   cards: number;
   cardsCreated: number;
   cardsAlreadyThere: number;
-  /** What the cloud lacks, each with the reason. If this isn't empty, the project has to keep its local board. */
+  /**
+   * What couldn't be sent to the cloud, each with the reason. If this isn't empty, the project has to keep its local
+   * board.
+   */
   failures: string[];
   /** Ids of cards that the team has deleted or moved to another project since. They were not sent. */
   deletedThere?: string[];
@@ -36,7 +39,7 @@ interface PushOptions {
   isWanted?: (card: Readonly<Card>) => boolean;
   /** Whether the team already uses the board in the cloud. If so, sends only the columns of the selected cards. */
   isInUse?: boolean;
-  /** The board as this cloud last had it. Set if both sides may have changed it since. */
+  /** The board as this cloud last had it. Pass this if both sides may have changed the board since. */
   earlier?: EarlierBoard;
   times?: CloudBoardTimes;
 }
@@ -71,7 +74,8 @@ export async function pushLocalBoard(
   const before = await cardsOf(cloud);
   const own = new Set(local.cards.map(({ id }) => id));
   const isSharedAlready = isInUse || [...before.keys()].some((id) => !own.has(id));
-  // If a card hasn't changed since the cloud had it and is missing there now, the team has deleted it.
+  // Checks whether a card hasn't changed since the cloud last had it. If such a card is missing in the cloud now, the
+  // team has deleted it.
   const isAsThere = ({ id, updatedAt }: Readonly<Card>) =>
     updatedAt !== "" && earlier?.cards.get(id)?.updatedAt === updatedAt;
   // If the cloud has no cards at all, don't count the card as deleted, because the board may be new or have lost its
@@ -160,7 +164,7 @@ async function completeCard(
   isNew: boolean,
 ): Promise<void> {
   let changes = differencesOf(card, listed, isNew);
-  // Lists leave out long texts, so read the whole card before replacing any.
+  // The cloud's lists leave out long texts, so read the whole card before replacing any of its fields.
   if (!isNew && Object.keys(changes).length > 0) {
     changes = differencesOf(card, (await cloud.getCard(card.id)) ?? listed, isNew);
   }

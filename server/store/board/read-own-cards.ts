@@ -7,9 +7,8 @@ import { BoardManager } from "./board-manager.js";
 import { openBoardStore } from "./open-board-store.js";
 
 /**
- * Returns all cards of a project from the board that they belong to. Null if the project's team cloud is switched off
- * or replaced, because there is only an old board on this machine, which lacks cards. Also null if there is no such
- * project.
+ * Returns all cards of a project from the board that they belong to. Null if there is no such project, or if its team
+ * cloud is switched off or replaced. This machine then only has an old board, which may lack cards.
  */
 export async function readOwnCards(
   ctx: Pick<StoreContext, "config" | "getBoardManager">,

@@ -23,8 +23,8 @@ export async function loadOrgBrand(
   }
   const generation = brandGeneration();
   const isCurrent = () => brandGeneration() === generation;
-  // Use a copy, because `askCloud` may renew the token in it. The brand's files are then fetched with the same token as
-  // the brand.
+  // Use one copy for the brand and its files, because `askCloud` may renew the token in it, and both must be fetched
+  // with the same token.
   const access = { ...cloud };
   let isRefused = false;
   const me = await askWhoami(access).catch((error: unknown) => {

@@ -17,7 +17,7 @@ export function forgetWriteBack(): void {
   last = null;
 }
 
-/** Writes the current brand to the files that agents read, one call after the other. Null if that fails. */
+/** Writes the current brand to the files that agents read. Calls wait for each other. Null if writing fails. */
 export function writeBackCurrentBrand(cloud: CloudAccess | null): Promise<WriteBack | null> {
   // Read these now. While this call waits for its turn, the user may switch to another organization, and a file would
   // then be marked as the wrong organization's.

@@ -26,7 +26,7 @@ export interface WriteBack {
 
 export interface BrandToWrite {
   brand: Readonly<OrgBrand>;
-  /** Empty if nobody knows whose brand it is. */
+  /** The id of the organization that the brand belongs to. Empty if it isn't known, for example after a sign-out. */
   orgId: string;
   fetchFile: FetchBrandFile;
 }

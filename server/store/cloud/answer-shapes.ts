@@ -1,17 +1,17 @@
 import { isObject, type JsonObject } from "../../../common/json.js";
 
 /**
- * What an answer of the team cloud must look like. Every zod schema fits here. The shapes below work without zod,
- * because agents' hooks don't load it. If an answer has no body, `safeParse` gets `undefined`.
+ * Checks whether an answer of the team cloud has the expected form. You can pass any zod schema. The shapes below work
+ * without zod, because agents' hooks don't load it. If an answer has no body, `safeParse` gets `undefined`.
  */
 export interface AnswerShape<T> {
   safeParse(value: unknown): { success: true; data: T } | { success: false };
 }
 
-/** For changes whose answer nobody needs. It may be a short text or empty. */
+/** Pass this for changes whose answer isn't needed. The answer may be a short text or empty. */
 export const NOTHING = "nothing";
 
-/** For files. Their content isn't checked. */
+/** Pass this for files, whose content isn't checked. */
 export const FILE = "file";
 
 /** Accepts any object, whatever it contains. */

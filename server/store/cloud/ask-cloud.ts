@@ -33,9 +33,9 @@ export const CLOUD_LONG_LIMIT_MS = 300_000;
 export interface CloudRequest {
   /** Defaults to GET. */
   method?: string;
-  /** Sent as JSON. */
+  /** A value to send as JSON. */
   json?: unknown;
-  /** Sent unchanged. */
+  /** A body to send unchanged, such as a file. Ignored if there is `json`. */
   body?: BodyInit;
   headers?: Record<string, string>;
   /** How long the cloud may stay silent, before its answer or in the middle of it. */

@@ -13,7 +13,7 @@ const SILENCE_LIMIT_MS = 15_000;
 
 let current: AuditOutbox | null = null;
 let uploader: { send: AuditSender; address(): string | undefined } | null = null;
-/** Work that `recordAudit` started without waiting for it. */
+/** Work that is still running in the background. `auditSettled` waits for it. */
 const running = new Set<Promise<unknown>>();
 
 function outbox(): AuditOutbox {

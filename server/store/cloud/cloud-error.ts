@@ -72,7 +72,10 @@ export function refusedBy(
   });
 }
 
-/** Checks for errors of the cloud's database, such as "D1_ERROR: database is locked". They tell the user nothing. */
+/**
+ * Checks for errors of the cloud's database, such as "D1_ERROR: database is locked". They aren't shown, because they
+ * wouldn't help the user.
+ */
 function isOfDatabase(body: unknown): boolean {
   return isObject(body) && [body.error, body.message].some((text) => textOf(text).startsWith("D1_ERROR"));
 }
@@ -136,7 +139,10 @@ export function isPermanentRefusal(error: unknown): error is CloudError {
   return error.status >= 400 && error.status <= 499 && ![408, 429].includes(error.status);
 }
 
-/** Checks whether the cloud was silent for the whole limit. The next request would probably wait just as long. */
+/**
+ * Checks whether the cloud didn't answer within the time limit. If so, don't send another request right away, because
+ * it would probably take just as long.
+ */
 export function isSilence(error: unknown): error is CloudError {
   return error instanceof CloudError && error.code === "TIMEOUT";
 }

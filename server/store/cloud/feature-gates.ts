@@ -9,7 +9,7 @@ export const ORG_UNREAD_MESSAGE = "Your organization's settings could not be rea
 export type FeatureGate = { on: true } | { on: false; reason: string };
 export type FeatureGateName = "reviewLinks" | "designPublishing" | "email" | "fennick";
 
-/** Returns which features the organization has set up for its members. */
+/** Returns which features the organization has set up for its members, and why the others are off. */
 export function featureGates({
   connections,
   isUnread,

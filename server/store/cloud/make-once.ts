@@ -30,8 +30,9 @@ type UnansweredRequests = Record<string, number>;
 const making = new KeyedQueue();
 
 /**
- * Lets the team cloud create something that must not exist twice, such as a reply to a client. Notes the request first.
- * After a lost answer or a killed server, the next attempt therefore checks whether the record already exists.
+ * Lets the team cloud create something that must not exist twice, such as a reply to a client. Notes the request before
+ * sending it. If the answer is lost or the server is killed, the next attempt then checks whether the record already
+ * exists.
  */
 export function makeOnce<T>(
   { workersUrl }: CloudAccess,

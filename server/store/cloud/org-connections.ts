@@ -9,7 +9,7 @@ import { anObject } from "./answer-shapes.js";
 import { askCloud } from "./ask-cloud.js";
 import { isRefusal } from "./cloud-error.js";
 
-/** A service that an organization has set up once for all its members. Secrets are only named, without their values. */
+/** A service that an organization can set up once for all its members. Secrets are only named, without their values. */
 export interface OrgConnection {
   configured: boolean;
   config: Record<string, unknown>;
@@ -30,9 +30,12 @@ interface Mirror {
 export interface OrgConnections extends Mirror {
   /** Whether the values may be out of date. */
   stale: boolean;
-  /** Whether the values are from an answer of the cloud or from a copy of one. */
+  /** Whether the values are from an answer of the cloud or from a stored copy of one. If not, there are none. */
   known: boolean;
-  /** Whether the organization has a cloud that couldn't be read. Then nobody knows what is set up. */
+  /**
+   * Whether the organization's cloud couldn't be read and there is no copy of an earlier answer. It is then unknown
+   * what is set up.
+   */
   isUnread: boolean;
 }
 
@@ -76,7 +79,7 @@ export async function loadOrgConnections(
   const path = join(getDataDir(), ORG_CONNECTIONS_FILE);
   const address = withoutTrailingSlashes(workersUrl);
   const mirror = await readJsonFile<unknown>(path);
-  // A cloud that answers 404 is an older one, so nothing is set up there. Any other failure proves nothing.
+  // An older cloud answers 404, and nothing is set up there. After any other error, we don't know what is set up.
   let isAnswered = true;
   const answer = await fetchConnections().catch((error: unknown) => {
     isAnswered = isRefusal(error, 404);

@@ -46,7 +46,7 @@ export interface OrgSetting {
   secrets: OrgConnection["secrets"];
   /** Whether the organization's values replace some that this machine has. */
   supersedes: boolean;
-  /** The reason why no credentials for publishing can be issued. */
+  /** Why no credentials for publishing can be issued. Missing if they can. */
   mintRefused?: string;
 }
 
@@ -121,7 +121,7 @@ function webAddressOf(typed: string): string {
   return /^https?:\/\//i.test(address) ? address : `https://${address}`;
 }
 
-/** Returns the design repository as "owner/name". */
+/** Returns the design repository as "owner/name". Undefined if there is none, or if it isn't known. */
 export function orgDnaRepo(dnaRepo: string | undefined): string | undefined {
   // If the organization's settings couldn't be read, don't use this machine's own. It may be the previous
   // organization's, whose members would see what is sent there.

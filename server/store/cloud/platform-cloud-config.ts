@@ -3,7 +3,7 @@ import { withoutTrailingSlashes } from "../../../common/without-end.js";
 import type { CloudAccess } from "../context.js";
 import { getBrainToken, getOrgBrainToken } from "../tokens/minted-tokens.js";
 
-/** The team cloud's settings from the configuration and the token store. Some of them may be missing. */
+/** The team cloud's settings from the configuration and the token store. The address and the token may be empty. */
 export interface CloudSettings extends CloudAccess {
   enabled: boolean;
   mcpTransport: "http" | "stdio";
@@ -35,7 +35,10 @@ export function platformCloudConfig(config: CloudConfig): CloudSettings | null {
   return config.cloud?.isPlatform === false ? null : cloudConfigOf(config);
 }
 
-/** Returns the cloud of the client organization that the user switched to, otherwise the machine's own. */
+/**
+ * Returns the cloud of the client organization that the user switched to, otherwise this machine's own. Null if the
+ * configuration has none.
+ */
 export function activeOrgCloudConfig(config: OrganizationConfig): CloudSettings | null {
   const organization = activeOrganization(config);
   if (!organization) return cloudConfigOf(config);

@@ -73,7 +73,7 @@ describe("connections.gates", () => {
     expect(readMirror().connections.email.secrets).toEqual({ key: true, b: false });
 
     expect(await caller({}, null).gates()).toMatchObject({ gates: { email: { on: true } }, stale: true });
-    // An older cloud's empty answer, which proves nothing.
+    // This is how an older cloud answers. An empty answer from it proves nothing, so the last one still counts.
     cloud.orgConnections = { connections: {} };
     expect(await caller().gates()).toMatchObject({ gates: { email: { on: true } }, stale: true });
     const restore = cloud.replace("GET /api/org-connections", { text: "<html>" });

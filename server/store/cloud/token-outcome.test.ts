@@ -91,7 +91,7 @@ describe("the token of a request", () => {
     await readTokensOfConfig();
     storeCloud(other);
     await expect(ask("ours")).rejects.toThrow("Voxbury doesn't accept");
-    // This reads the stored credentials again, too.
+    // This reads the stored credentials again, too, but must not switch to the other organization's token.
     await storedMarrowbyCredentials();
     expect(getBrainToken()).toBe("ours");
     await expect(ask(getBrainToken())).rejects.toThrow("Voxbury doesn't accept");

@@ -3,7 +3,10 @@ import { errorMessage } from "../../lib/log.js";
 /** Why the team's workspace can't be used yet. */
 export type PendingWorkspace = "building" | "failed" | "suspended";
 
-/** How an attempt to get this machine's team-cloud token ended. */
+/**
+ * How an attempt to get a team-cloud token for this machine ended. "held": the machine already had one. "claimed": it
+ * got a new one. "unclaimed": it got none.
+ */
 export type ClaimState = PendingWorkspace | "held" | "claimed" | "unclaimed";
 
 let pending: PendingWorkspace | null = null;
@@ -41,7 +44,7 @@ export function workspaceAnswered(): void {
 }
 
 export interface ClaimSteps {
-  /** Returns the sign-in that is stored at that moment. */
+  /** Returns the stored sign-in. Null if nobody is signed in. */
   loadSession(): Promise<{ accessToken: string } | null> | { accessToken: string } | null;
   claim(accessToken: string): Promise<ClaimState>;
   /** Loads the claimed credentials into the live configuration. */

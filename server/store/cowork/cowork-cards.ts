@@ -16,7 +16,10 @@ export function isCoworkCard(
   return isCoworkRepo(repoPath) && card?.baseRef === COWORK_BASE_REF;
 }
 
-/** Checks whether a project's cards work on clients' WordPress sites. Its folder only holds notes about them. */
+/**
+ * Checks whether a project's cards work on clients' WordPress sites. The project's folder only holds notes about these
+ * sites.
+ */
 export function isWordpressDeploysRepo(repoPath: string): boolean {
   return repoPath === getWordpressDeploysRepoDir();
 }

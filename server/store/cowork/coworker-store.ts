@@ -18,8 +18,8 @@ interface NewItem extends Pick<CoworkerItem, "type" | "title" | "input" | "links
 }
 
 /**
- * The items by their stored records. They are reused because the page asks for the list every few seconds and it rarely
- * changes.
+ * The items that were already read, by their stored records. Kept because the page asks for all items every few seconds
+ * and they rarely change.
  */
 const given = new WeakMap<Readonly<CoworkerItem>, Readonly<CoworkItem>>();
 
@@ -31,7 +31,10 @@ function toItem(stored: Readonly<CoworkerItem>): Readonly<CoworkItem> {
   return item;
 }
 
-/** Stores the requests that agents work on outside of boards. The returned items also have their kind. */
+/**
+ * Stores the items of Cowork, which are requests that agents work on outside of boards. An item's `kind` isn't stored,
+ * but determined at each read.
+ */
 export class CoworkerStore {
   private readonly items: RecordList<CoworkerItem>;
 
@@ -96,8 +99,8 @@ export class CoworkerStore {
   }
 
   /**
-   * Merges only the top level: `links` and `output` are replaced completely. If `patch` is a function, it gets the
-   * stored item.
+   * Changes the given fields of an item. `links` and `output` are replaced completely, not merged. If `patch` is a
+   * function, it gets the stored item.
    */
   async update(id: string, patch: PatchOf<CoworkerItem>): Promise<Readonly<CoworkItem>> {
     return toItem(await this.items.update(id, patch));

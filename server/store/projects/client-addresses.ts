@@ -1,8 +1,8 @@
 import type { ProjectMeta } from "../../../common/records/project.js";
 
 /**
- * Moves e-mail addresses from the clients' domains to the clients' addresses. Users also type them as domains, but
- * those would match nobody.
+ * Moves e-mail addresses from the list of the clients' domains to that of their addresses. Users sometimes enter an
+ * address as a domain, which would match nobody.
  */
 export function separateAddresses(meta: Pick<ProjectMeta, "clientDomains" | "clientEmails">): void {
   const { clientDomains = [], clientEmails = [] } = meta;

@@ -60,8 +60,8 @@ export function projectFolders(): string[] {
 const searches = new SharedRuns<ProjectWithSlug[]>();
 
 /**
- * Finds a project by slug or id. Tries the slug first, because for an id it has to read all projects. Searches at the
- * same time share that read.
+ * Finds a project by slug or id. Null if there is none. Tries the slug first, because for an id it has to read all
+ * projects. Searches at the same time share that read.
  */
 export async function findProject(key: string): Promise<ProjectWithSlug | null> {
   const project = await readProject(key);

@@ -212,7 +212,7 @@ export class ProjectRegistry {
    */
   async updateMeta(key: string, patch: ProjectMetaPatch, began?: object): Promise<ProjectMeta> {
     const slug = await slugForChange(key);
-    // Imported here because it uses zod, and agents' hooks load this file.
+    // Don't import this at the top of the file, because it loads zod. Agents' hooks load this file and must start fast.
     const { applyMetaPatch, mergeMetaPatch } = await import("./meta-patch.js");
     const workersUrl = patch.cloudSynced ? await this.getWorkersUrl() : null;
     return changeMeta(slug, async (meta) => {

@@ -9,7 +9,7 @@ import { toProjectSlug } from "./project-metas.js";
  */
 export const projectSlug = z.string().transform((key) =>
   toProjectSlug(key).catch((error: unknown) => {
-    // Otherwise the caller would be told that its input was wrong.
+    // Throw an `RpcError`, otherwise the caller would be told that its input was wrong.
     throw new RpcError("INTERNAL_SERVER_ERROR", errorMessage(error));
   }),
 );

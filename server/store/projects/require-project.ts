@@ -5,7 +5,7 @@ import { findDamage } from "./project-metas.js";
 
 type Context = Pick<StoreContext, "registry">;
 
-/** Throws if there is no such project. */
+/** Returns the project. Throws if there is none, or if its file is damaged. */
 export async function requireProject({ registry }: Context, slug: ProjectSlug): Promise<ProjectMeta> {
   const project = await registry.get(slug);
   if (!project) throw await whyMissing(slug);

@@ -8,8 +8,8 @@ import { updateProjectFile } from "../projects/project-file.js";
 /** What is known about a card's hours. This is kept as long as the card exists, unlike the record of a session. */
 export interface CardTimes {
   /**
-   * How much of the card's clock needs no entry any more: this time is logged, belongs to Focus or a colleague, or
-   * nobody worked in it.
+   * How much of the card's time In Progress needs no entry any more, because it is logged, belongs to Focus or a
+   * colleague, or nobody worked in it.
    */
   throughMs?: number | undefined;
   /**
@@ -17,7 +17,7 @@ export interface CardTimes {
    * came from another board.
    */
   since?: string | undefined;
-  /** The card's clock when this machine stopped working on the card. The time after that is a colleague's work. */
+  /** The card's time In Progress when this machine stopped working on it. What is added later is a colleague's work. */
   rest?: { clockMs: number; at: string } | undefined;
   /** The time, in milliseconds, up to which idle time has already been subtracted from the card's hours. */
   stoodUntil?: number | undefined;
@@ -47,8 +47,8 @@ export interface CardTimes {
    */
   triedAs?: string;
   /**
-   * The id of the entry for the time from `since` on, if the card came from another board. It is the id from there,
-   * because an entry may already have been sent with it, and some services accept each id only once.
+   * The id of the entry for the time from `since` on, if the card came from another board. It is the same id as on that
+   * board, because an entry may already have been sent with it, and some services accept each id only once.
    */
   named?: { entryId: string; since: string };
   /**

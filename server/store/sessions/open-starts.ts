@@ -33,7 +33,7 @@ export function noteStarts(starts: readonly OpenStart[]): Promise<void> {
   }));
 }
 
-/** Never throws, because the agent is already working. */
+/** Removes the note once a start has ended. Never throws, because the agent may already be working. */
 export function forgetStart(start: Pick<OpenStart, "slug" | "cardId">): Promise<void> {
   return change((known) => {
     if (!known || !Object.hasOwn(known, keyOf(start))) return UNCHANGED;

@@ -76,7 +76,7 @@ export class SessionManager {
       `sessions-${this.slug}`,
       async (lock) => {
         const result = await task();
-        // The file's own lock has protected the change, so a warning is enough.
+        // Only log a warning, because the file's own lock has protected the change.
         if (!(await lock.isOurs())) logWarning("sessions", "lock compromised: another process took it over");
         return result;
       },
@@ -260,7 +260,10 @@ export class SessionManager {
     });
   }
 
-  /** Notes that the agent has received a text. Its hook does this in a process that may outlive the agent. */
+  /**
+   * Notes that the agent has received a text. The agent's hook calls this, maybe only after the agent has ended. The
+   * session then keeps its state.
+   */
   async beginTurn(taskId: string): Promise<void> {
     await this.edit(taskId, (record) => ({
       state: record.exitCode === null ? "running" : record.state,
@@ -343,7 +346,7 @@ export class SessionManager {
     await this.edit(taskId, () => ({ timeLogged }));
   }
 
-  /** False if the card has no session. */
+  /** Stores the draft. Returns false if the card has no session. */
   setTicketCommentDraft(
     taskId: string,
     ticketCommentDraft: NonNullable<SessionRecord["ticketCommentDraft"]>,
@@ -424,8 +427,8 @@ function withOpenTime(record: SessionRecord, earlier: SessionRecord, times: Card
   if (earlier.state === "completed") return record;
   const start = sessionTimeStart(earlier);
   const logged = entrySince(times, start);
-  // Start counting again, because an entry by an earlier version, or for a card that couldn't be read, doesn't say how
-  // much time it covers.
+  // Only count the time from the new session on if the last entry doesn't say how much time it covers. It was then made
+  // by an earlier version, or the card couldn't be read.
   if (logged ? times.throughMs === undefined : earlier.timeLogged) return record;
   const { cardTimeMsAtStart } = earlier;
   return asStored({ ...record, cardTimeMsAtStart, timeStartedAt: logged ? timeAfter(logged) : start });

@@ -28,7 +28,7 @@ GUARD RAILS
 REPORT
 Write ./e2e-report.md with one section per critical path: the steps, what was expected, what happened, and the screenshots. Close it with a table of all paths marked pass or fail, then a verdict (PASS, PASS with defects, or FAIL) and a recommendation: ship, hotfix or roll back.`;
 
-/** The report says that `preparedBy` wrote it. */
+/** Returns the prompt for an SEO audit. Its report names `preparedBy` as the author. */
 export function seoPrompt(preparedBy: string): string {
   return `**Website URL: [ https://… ]**
 

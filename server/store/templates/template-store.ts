@@ -69,7 +69,7 @@ function listOf(stored: unknown[] | null): unknown[] {
   return stored;
 }
 
-/** Older files also contain numbers as ids. */
+/** Returns the id as a text, because older files also contain numbers. */
 function idOf(template: unknown): string {
   return normalizeTemplate(template).id;
 }

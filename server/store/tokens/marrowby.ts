@@ -31,7 +31,10 @@ function configuredBaseUrl(config: MarrowbySettings): string {
   return withoutTrailingSlashes(trimmed(config.marrowbyBaseUrl));
 }
 
-/** Prefers a token that was issued to this machine to one that the user has pasted. */
+/**
+ * Returns the credentials for the ticket service. Prefers a token that was issued to this machine to one that the user
+ * has pasted. Null if there is neither.
+ */
 export function marrowbyCredentials(config: MarrowbySettings): MarrowbyCredentials | null {
   const apiToken = getMarrowbyToken();
   return apiToken ? { baseUrl: marrowbyBaseUrl(config), apiToken } : pastedMarrowbyCredentials(config);
@@ -54,9 +57,9 @@ function trimmed(value: unknown): string {
 }
 
 /**
- * Returns the credentials that this machine stores right now. For processes that an agent has started, because the
- * token in their environment is refused once the user has connected again. That token is only used if the stored one
- * can't be read.
+ * Returns the credentials that this machine stores right now. Use this in processes that an agent has started, because
+ * the token in their environment is refused once the user has connected again. That token is only used if the stored
+ * one can't be read.
  */
 export async function storedMarrowbyCredentials(): Promise<MarrowbyCredentials | null> {
   const config = (await readJsonFile<MarrowbySettings>(getConfigPath())) ?? {};

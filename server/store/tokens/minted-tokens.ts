@@ -53,7 +53,10 @@ const ENVIRONMENT_TOKEN_COMMANDS = new Set([
 
 let store: SecretStore | null = null;
 
-/** Throws if the keychain can't be read, for example because it is locked. The tokens then count as not initialised. */
+/**
+ * Reads the tokens that were issued to this machine. Throws if the keychain can't be read, for example because it is
+ * locked. The tokens then count as not initialised. If only a client organization's token can't be read, logs that.
+ */
 export async function initMintedTokens(options: SecretStoreOptions): Promise<void> {
   store = new SecretStore(options, CONFIG_LOCATIONS);
   const { clientOrganizations = {} } = await store.open();
@@ -65,7 +68,10 @@ export async function initMintedTokens(options: SecretStoreOptions): Promise<voi
   }
 }
 
-/** Commands with the team's token in their environment ask the keychain only if that token is refused. */
+/**
+ * Like `initMintedTokens`, but commands with the team's token in their environment ask the keychain only if that token
+ * is refused.
+ */
 export async function initMintedTokensForCommand(
   command: string,
   options: SecretStoreOptions,
@@ -81,8 +87,8 @@ export function mintedTokensReadFailure(error: unknown): string {
 }
 
 /**
- * Reads the stored tokens again. For processes that also read again which team cloud they belong to. Does nothing if
- * this process has set up no store.
+ * Reads all stored tokens again. Only call this if the process also reads the team cloud's address again, because the
+ * new token may be for another cloud. Does nothing if this process never opened the token store.
  */
 export async function reloadMintedTokens(): Promise<void> {
   await store?.reload();
@@ -136,7 +142,10 @@ export function mintedTokensReady(): boolean {
   return store?.isReady ?? false;
 }
 
-/** Checks whether this process knows which tokens are stored. Also true for a process that never needs any. */
+/**
+ * Checks whether this process has read which tokens this machine stores. Also true if it never opened the token store,
+ * because it then needs none.
+ */
 export function mintedTokensKnown(): boolean {
   return store?.isKnown ?? true;
 }
@@ -154,7 +163,7 @@ export async function clearMintedToken(kind: MintedTokenKind): Promise<void> {
   await readyStore().remove(ITEMS[kind]);
 }
 
-/** Takes the tokens that the token store owns out of a configuration object, in place. */
+/** Removes the tokens that belong in the token store from this configuration object. */
 export function stripConfigTokens(config: AppConfig): void {
   delete config.cloudflareApiToken;
   delete config.marrowbyIssuedToken;

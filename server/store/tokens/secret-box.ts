@@ -28,7 +28,7 @@ const TAG_BYTES = 16;
 const KEY_BYTES = 32;
 const SECURITY = "/usr/bin/security";
 const NOT_FOUND = 44;
-/** The user may have to type a password first. */
+/** This is long because the user may have to type a password first. */
 const TIME_LIMIT_MS = 120_000;
 
 export function desktopSecretBox(options: SecretBoxOptions = {}): SecretBox {

@@ -17,7 +17,7 @@ interface FolderApproval {
 /** By approval key: a repository's common git folder, or a folder's real path. */
 type Approvals = Map<string, FolderApproval>;
 
-/** Notes that an agent was allowed to start in a folder, even if nothing had to be approved. */
+/** Stored once an agent was allowed to start in a folder, even if nothing had to be approved. */
 export interface AgentAccess {
   /** Ids of the settings that the user had approved in Claude itself by then. */
   answers: readonly string[];

@@ -61,7 +61,7 @@ export async function assertFolderTrusted(
 ): Promise<void> {
   const { scan, status } = await scanAndCompare(path, scope, options);
   if (!isTrusted(status)) throw new FolderNotTrustedError(status, scope);
-  // If this can't be stored, the next start only asks the user more than necessary.
+  // Ignore errors, because the next start then only asks the user more than necessary.
   if (scope !== "git") await noteAgentAccess(scan).catch(() => undefined);
 }
 

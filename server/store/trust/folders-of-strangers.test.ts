@@ -314,7 +314,7 @@ describe("somebody else's folder", () => {
   ])("needs no approval: %s", async (_, prepare) => {
     const folder = await prepare(await makeRepo({ origin: true }));
     expect(await findings(folder)).toEqual([]);
-    // A project's folder can be just a part of its repository.
+    // Also check a subfolder, because a project's folder can be just a part of its repository.
     await mkdir(join(folder, "part"));
     expect(await findings(join(folder, "part"))).toEqual([]);
   });

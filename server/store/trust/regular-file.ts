@@ -63,7 +63,7 @@ export function sizeAndChange(stats: Stats): string {
   return `${stats.size} bytes, changed ${stats.ctime.toISOString()}`;
 }
 
-/** Whether there is something that isn't a file, such as a pipe, a device, a socket or a folder. */
+/** Whether a path exists but isn't a file. It may be a pipe, a device, a socket or a folder. */
 export async function isIrregular(path: string): Promise<boolean> {
   const stats = await stat(path).catch(() => null);
   return stats !== null && !stats.isFile();

@@ -19,7 +19,7 @@ interface ContentRecord {
   readonly digest?: string;
 }
 
-/** For a `.git`: it only matters whether there is one, not what happens inside it. */
+/** Records whether a path, such as a `.git`, is a folder, a file or missing. Changes inside the folder don't matter. */
 interface PresenceRecord {
   readonly kind: "presence";
   readonly path: string;
@@ -33,7 +33,7 @@ interface SignRecord {
   readonly sig: string;
 }
 
-/** For a repository's index, which changes all the time, while its submodules hardly ever do. */
+/** Records which submodules and tracked hooks an index names, because the index itself changes all the time. */
 interface GitlinksRecord {
   readonly kind: "gitlinks";
   readonly path: string;
@@ -77,7 +77,10 @@ export function watchLink(path: string): WatchedFile {
   return { kind: "link", path, sig: signatureNow({ kind: "link", path }) };
 }
 
-/** Records the index at `path`. Its signature must be older than `listing`. */
+/**
+ * Records the index at `path`. `sig` must be from before `listing` was read, otherwise a change in between would go
+ * unnoticed.
+ */
 export async function watchGitlinks(
   { path, sig }: WatchedFile,
   repository: { top: string; gitArgs: readonly string[] },
@@ -157,7 +160,7 @@ function signatureNow({ kind, path }: Pick<WatchedFile, "kind" | "path">): strin
   }
 }
 
-/** Checks whether a file that has changed is still the same in what matters. */
+/** Checks whether a scan would still find the same, although this file has changed. */
 async function isSameInEffect(record: WatchedFile, sig: string): Promise<boolean> {
   if (record.kind === "content") {
     return record.digest !== undefined && (await digestOfFile(record.path)) === record.digest;

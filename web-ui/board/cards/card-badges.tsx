@@ -20,7 +20,7 @@ interface CardBadgesProps extends Pick<CardFacts, "session" | "notice" | "scope"
   isSelected: boolean;
 }
 
-/** The first line of a card: its id, and short badges for everything worth knowing. */
+/** The first line of a card: its id, and badges for its state and for what needs the user's attention. */
 export function CardBadges(props: CardBadgesProps) {
   const { card, session, notice, scope, state, blocker, isSelected } = props;
   const marks = useContext(MarksContext);

@@ -15,13 +15,13 @@ import { UpdatedAgo } from "./updated-ago.js";
 
 interface DoneCardProps {
   card: ListedCard;
-  /** Shown here too, because most notices about unlogged time are about completed cards. */
+  /** Shown on completed cards too, because most notices about unlogged time are about them. */
   notice: TicketNotice | undefined;
   /** Whether the card's agent is still working. This is possible if the card was only moved to Done. */
   isRunning: boolean;
 }
 
-/** A completed card, with just enough to find it again. */
+/** A card in Done. Shows only what helps the user to find the card again. */
 export const DoneCard = memo(function DoneCard({ card, notice, isRunning }: DoneCardProps) {
   const board = useBoard();
   const marks = useContext(MarksContext);

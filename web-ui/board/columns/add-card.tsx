@@ -7,8 +7,8 @@ import { AddCardButton } from "../new-task/add-card-button.js";
 import type { NewTaskDialogProps } from "../new-task/new-task-dialog.js";
 
 /**
- * Loads the form when the button is first pressed. From then on, the form shows the button itself and keeps what was
- * entered.
+ * Shows the button that opens the form for a new card, and loads the form when it is first pressed. From then on, the
+ * form shows the button itself and keeps what the user has entered.
  */
 export function AddCard({ columnId }: { columnId: string }) {
   const { slug } = useBoard();

@@ -6,7 +6,7 @@ export interface TrashWork {
 
 /**
  * Returns the question to ask before the trash is emptied. It names the work that would be lost, and the cards that
- * stay. `work` is null if that couldn't be checked.
+ * stay. `work` is null if the cards couldn't be checked for work.
  */
 export function emptyTrashQuestion(cardCount: number, work: TrashWork | null): string {
   const question = `Permanently delete ${cardCount - (work?.elsewhere.length ?? 0)} trashed card(s)?`;

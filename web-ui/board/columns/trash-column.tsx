@@ -44,7 +44,7 @@ export const TrashColumn = memo(function TrashColumn({ cards, cardCount, factsOf
   });
   const askToEmpty = async () => {
     setLooking(true);
-    // If the check fails, the question says so.
+    // If this check fails, the question says that we don't know whether work would be lost.
     const work = await server.board.trashWork.query({ slug }, longCall).catch(() => null);
     setLooking(false);
     if (work && work.elsewhere.length >= cardCount) {

@@ -12,7 +12,9 @@ interface AttachmentZoneProps {
   onFiles: (files: readonly File[]) => void;
 }
 
-/** The area below the prompt where the user adds files. It shows their upload and their previews. */
+/**
+ * The area below the prompt where the user adds files. Also shows the progress of an upload, and previews of the files.
+ */
 export function AttachmentZone({ draft, onFiles }: AttachmentZoneProps) {
   const { form, progress } = useDraftState(draft);
   const chooser = useRef<HTMLInputElement>(null);
@@ -42,7 +44,7 @@ export function AttachmentZone({ draft, onFiles }: AttachmentZoneProps) {
         hidden
         onChange={(event) => {
           const files = Array.from(event.target.files ?? []);
-          // Lets the user choose the same file again.
+          // Clear the field. Otherwise the browser wouldn't report it if the user chose the same file again.
           event.target.value = "";
           if (files.length === 0) return;
           onFiles(files);

@@ -53,7 +53,10 @@ function ticketFields(choice: MarrowbyTicketChoice): Partial<CardCreateInput> {
   return { marrowbyNewIssue: true, ...(choice.projectKey && { marrowbyProjectKey: choice.projectKey }) };
 }
 
-/** Returns why the card can't be started, although it can be created. Null if its agent knows where to work. */
+/**
+ * Returns what is still missing before the card can be started, although it can already be created. Null if nothing is
+ * missing.
+ */
 export function explainMissingRepo(
   { repos }: Pick<TaskForm, "repos">,
   { options }: Pick<ResolvedForm, "options">,

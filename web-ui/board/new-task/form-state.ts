@@ -37,8 +37,8 @@ export interface TaskForm {
   /** What a template has put into the prompt. */
   templatePrompt: string | null;
   /**
-   * The run settings from before a template (`own`) and after it (`made`). "Revert" restores `own`, except for what the
-   * user has changed since: this differs from `made`.
+   * The run settings from before a template was selected (`own`), and those that the template has set (`made`).
+   * "Revert" restores `own`, but keeps every setting that differs from `made`, because the user has changed it since.
    */
   templateChoices: { own: TemplateChoices; made: TemplateChoices } | null;
   attachments: readonly PromptAttachment[];

@@ -12,7 +12,10 @@ interface KeptTask {
   isGivenUp: boolean;
 }
 
-/** Functions that return the tasks that are being written, and those that the user can still restore. */
+/**
+ * One function for each task that the user is writing or can still restore. It returns the task, or null if there is
+ * nothing to keep.
+ */
 const readers = new Set<() => KeptTask | null>();
 
 // If the form's fields change their shape, change the name "new tasks" as well, because these tasks are also restored
@@ -26,7 +29,10 @@ const drawer = new UnsavedStorage("new tasks", () =>
 
 const nameOf = (slug: string) => `${slug}/`;
 
-/** Keeps a task for the next page for as long as `isWanted` returns true. Returns the function that stops this. */
+/**
+ * Keeps a task for as long as `isWanted` returns true, so that the user can restore it after the app's page was closed
+ * or reloaded. Returns the function that stops this.
+ */
 export function keepTask(
   destination: CardDestination,
   draft: { readonly form: TaskForm; readonly isGivenUp: boolean },
@@ -48,7 +54,10 @@ export function takeUnsavedTasks(slug: string): KeptTask[] {
   return drawer.takeAll(nameOf(slug)).flatMap((task) => readTask(task) ?? []);
 }
 
-/** Removes the files, which are lost with the page. The server has stored them, and their paths are in the prompt. */
+/**
+ * Removes the attached files, because they can't be kept. The server has stored them, and their paths are in the
+ * prompt.
+ */
 function withoutFiles(task: KeptTask): KeptTask {
   return { ...task, form: { ...task.form, attachments: [] } };
 }

@@ -44,12 +44,14 @@ function ProjectTaskDialog(props: NewTaskDialogProps) {
   useEffect(() => {
     const destination = { slug, columnId };
     const forget = keepTask(destination, draft);
-    // This also runs when the whole board is removed, for example because the user follows a notice to another card.
+    // Offer to restore the task here, because this also runs when the whole board is removed, for example because the
+    // user follows a notice to another card.
     return () => void offerRestore(draft, destination).finally(forget);
   }, [draft, slug, columnId]);
 
   const close = () => {
-    // Focus the button here, because it may not have existed yet when the form was opened.
+    // Focus the button here. The dialog returns the focus to the element that had it before, and the button may not
+    // have existed then.
     button.current?.focus({ preventScroll: true });
     setOpen(false);
     onClose?.();
@@ -101,8 +103,8 @@ function isOffered(action: ToastAction): boolean {
 }
 
 /**
- * Offers to restore the tasks that were being written when the last page closed, and those that the last page was still
- * offering.
+ * Offers to restore the tasks that the user was writing when the app's page was last closed or reloaded. Also offers
+ * those again that the user could still restore at that time.
  */
 export function offerUnsavedTasks(slug: string): void {
   for (const { place: destination, form, isGivenUp } of takeUnsavedTasks(slug)) {

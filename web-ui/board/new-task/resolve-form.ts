@@ -24,7 +24,7 @@ export interface ResolvedForm {
   mcps: readonly string[];
 }
 
-/** The default skills of a new card. It only gets those that are installed. */
+/** A new card gets these skills by default, as far as they are installed. */
 export const TASK_SKILLS: readonly string[] = [
   "superpowers:brainstorming",
   "superpowers:writing-plans",

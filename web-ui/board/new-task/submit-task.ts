@@ -54,7 +54,8 @@ export async function submitTask(
       draft.sent = null;
     });
     void refreshCards();
-    // After "Cancel", the card's agent must not start, and the form may contain another card.
+    // If the user has pressed "Cancel", don't start the card's agent. Don't close the dialog either, because the user
+    // may already be writing the next card there.
     if (!isWanted()) return;
     if (isStart) void startNewCard(draft, destination.slug, id);
     const next = afterCreate(draft.form, sent);
@@ -81,7 +82,9 @@ export function cancelTask(draft: TaskDraft): TaskDraft {
   return next;
 }
 
-/** Whether text is lost with a draft that the user has left. First waits for a card that is still being created. */
+/**
+ * Whether text would be lost with a draft that the user has left. First waits if a card is still being created from it.
+ */
 export async function isDiscarded(draft: TaskDraft): Promise<boolean> {
   await draft.pressEnds();
   const isMade = await draft.sent?.then(
@@ -97,7 +100,10 @@ async function startNewCard(draft: TaskDraft, slug: string, cardId: string): Pro
   draft.report({ isStarting: false });
 }
 
-/** Uses the same cache as the form, so that nothing is requested twice. */
+/**
+ * Reads the data that the form needs from the server. Uses the same cache as the form, so that nothing is requested
+ * twice.
+ */
 async function readAnswers(slug: string): Promise<Answers> {
   const [config, project, branches, shape, skills] = await Promise.all([
     pageCache.config.get.ensureData(),
@@ -109,7 +115,7 @@ async function readAnswers(slug: string): Promise<Answers> {
   // Only take the list of MCP servers if it is already there. Reading it can take many seconds, and the servers are
   // only a hint to the agent.
   const mcps = pageCache.board.listAvailableMcps.getData({ slug });
-  // Like the form, takes the agents only if they are already listed.
+  // Don't wait for the list of agents, because the card must get the agent that the form shows.
   const agents = pageCache.agents.list.getData();
   return { config, project, branches, shape, skills, mcps, agents };
 }

@@ -67,7 +67,7 @@ export class TaskDraft {
     this.set({ form: this.form, progress: { ...this.progress, ...change } });
   }
 
-  /** Resolves when no press is being processed, which may be at once. */
+  /** Waits until no press of "Create" or "Start Task" is being processed. */
   pressEnds(): Promise<void> {
     return new Promise((resolve) => {
       const check = () => {

@@ -5,7 +5,7 @@ import { GitStats } from "./git-stats.js";
 interface ProjectStatsDialogProps {
   slug: string;
   projectName: string;
-  /** Whether the project is in the team cloud, which measures its board. */
+  /** Whether the project is in the team cloud. Only the cloud has statistics about the board. */
   cloudSynced: boolean;
   onClose: () => void;
 }

@@ -16,7 +16,7 @@ interface ClaudeMdFields {
   earlier: string | null;
 }
 
-/** There is one draft for each project. */
+/** The unsaved texts, one for each project. */
 const drafts = new DraftKind<ClaudeMdFields>("claude-md");
 
 export type ClaudeMd = ReturnType<typeof useClaudeMd>;

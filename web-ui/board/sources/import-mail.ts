@@ -123,8 +123,7 @@ async function createCard(run: MailImport, row: MailRow): Promise<string | null>
 }
 
 async function labelThreads(done: readonly MailRow[], left: readonly MailRow[]): Promise<string[]> {
-  // A thread may have several unread mails. It isn't labelled while one of them still waits for its card, so that it is
-  // offered again.
+  // Don't label a thread while one of its mails still waits for a card, otherwise that mail wouldn't be offered again.
   const waiting = threadsOf(left);
   const threads = [...threadsOf(done)].filter((thread) => !waiting.has(thread));
   if (threads.length === 0) return [];

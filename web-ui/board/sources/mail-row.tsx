@@ -76,8 +76,8 @@ export function MailRow({ row, slug, onChange, reply }: MailRowProps) {
 }
 
 /**
- * Shows which project the sender belongs to. The card's agent knows the board's project, and might tell the sender
- * about it.
+ * Shows which project the sender belongs to, and warns if it isn't the board's. The card's agent knows the board's
+ * project, and might tell the sender about it.
  */
 function SenderProject({ row, slug }: { row: Row; slug: string }) {
   const { project, email } = row;

@@ -21,7 +21,7 @@ export async function replyToMail({ slug, row, repos, onFailed }: Reply): Promis
       slug,
       title: subjectOf(row),
       prompt: replyPrompt(row),
-      // Create the card in the backlog, because starting it moves it on, and its time counts from then on.
+      // Create the card in the backlog. Starting it moves it to In Progress, and its time counts from then on.
       columnId: "backlog",
       isolation: "worktree",
       autoReview: false,
@@ -31,8 +31,8 @@ export async function replyToMail({ slug, row, repos, onFailed }: Reply): Promis
       effort: "high",
       sourceEmail: row.sourceEmail,
       startingNow: true,
-      // If the card can't be started or the mail can't be labelled, the user presses the button again. This must use
-      // the same card.
+      // If the card can't be started or the mail can't be labelled, the user may press the button again. With the same
+      // `wish`, they get the same card.
       wish: `reply ${messageId}`,
     });
     cardId = card.id;

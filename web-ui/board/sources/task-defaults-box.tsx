@@ -23,7 +23,7 @@ interface TaskDefaultsBoxProps {
   onChange: (change: Partial<TaskDefaults>) => void;
 }
 
-/** Collapsed at first, with a summary of the settings in one line. */
+/** The settings for all tasks. They are collapsed at first, with a summary in one line. */
 export function TaskDefaultsBox(props: TaskDefaultsBoxProps) {
   const [isOpen, setOpen] = useState(false);
   return (

@@ -30,7 +30,7 @@ export function TeamworkTicketImport({ onClose, onPicked }: TeamworkTicketImport
     setLoadingId(ticketId);
     try {
       const { id, title, description } = await server.teamwork.getTicketDetail.query({ ticketId });
-      // The dialog was closed in the meantime, so the user no longer expects a form.
+      // Don't open the form for the new card if the user has closed this dialog in the meantime.
       if (!isShown()) return;
       onClose();
       onPicked({

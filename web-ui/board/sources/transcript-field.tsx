@@ -85,7 +85,7 @@ export function TranscriptField({ value, onChange }: TranscriptFieldProps) {
           hidden
           onChange={(event) => {
             const [file] = Array.from(event.target.files ?? []);
-            // Lets the user choose the same file again.
+            // Clear the field. Otherwise the browser wouldn't report it if the user chose the same file again.
             event.target.value = "";
             void read(file);
           }}

@@ -55,8 +55,8 @@ interface ToolRowsProps {
 }
 
 /**
- * If there isn't enough room, the search moves below first. Then the buttons on the right go into a menu, and finally
- * those on the left.
+ * Shows the toolbar's buttons on the left and on the right, with `middle` between them. If there isn't enough room,
+ * `middle` first moves to a second line. Then the buttons on the right go into a menu, and finally those on the left.
  */
 export function ToolRows({ left, right, start, middle, end }: ToolRowsProps) {
   const leftRow = useRef<HTMLDivElement>(null);

@@ -59,7 +59,10 @@ const bodies: Record<TabKey, ComponentType<PeriodProps>> = {
   settings: SettingsTab,
 };
 
-/** Users who maintain the chips of every organization see the tabs for chips, even if they aren't admins. */
+/**
+ * Whether to show a tab. Users who maintain the chips of every organization see both tabs about chips, even if they
+ * aren't admins. Nobody else sees the platform tab.
+ */
 function canSee(key: TabKey, { isAdmin, canPlatformChips }: AdminRights): boolean {
   if (key === "platform") return canPlatformChips;
   return isAdmin || (key === "chips" && canPlatformChips);

@@ -17,18 +17,18 @@ export interface AdminUserFields {
 }
 
 interface AdminUserFormProps {
-  /** The user as in the newest list. Null for a new user. */
+  /** The user to edit, as in the newest list. Null to add a user. */
   user: AdminUser | null;
   isPending: boolean;
   /**
-   * Gets only the changed fields, and in `began` their values from when editing started. Rejects if they were not
-   * stored.
+   * Saves the user. `changes` only has the changed fields, and `began` has their values from before the edit. Rejects
+   * if they weren't saved.
    */
   onSave: (changes: Partial<AdminUserFields>, began: Partial<AdminUserFields>) => Promise<unknown>;
   onClose: () => void;
 }
 
-/** Unsaved edits, named by the hash of the user's token. */
+/** Unsaved edits, by the hash of the user's token, or "new" for a new user. */
 const drafts = new DraftKind<AdminUserFields>("admin-user");
 
 export function AdminUserForm({ user, isPending, onSave, onClose }: AdminUserFormProps) {

@@ -29,8 +29,8 @@ export function AdminUsersPanel() {
   const [underWay, setUnderWay] = useState<Work | null>(null);
 
   /**
-   * Makes a change and shows whether it succeeded. The changes are plain calls, because the query cache would keep
-   * their responses, and with them the tokens.
+   * Makes a change and shows whether it succeeded. Throws if it didn't. Don't use React Query's mutations for the
+   * change, because their cache would keep the response, and with it the user's new token.
    */
   const attempt = async (work: Work, failure: string, change: () => Promise<string>) => {
     setUnderWay(work);

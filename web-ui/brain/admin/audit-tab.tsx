@@ -12,7 +12,7 @@ import { ReadState } from "../../shell/read-state.js";
 import { auditDetailText, auditKindLabels, isAuditWarning } from "./audit-texts.js";
 
 const PERIODS = [7, 30, 90, 180].map((days) => ({ value: String(days), label: `Last ${days} days` }));
-/** The team cloud returns at most this many events. */
+/** The team cloud returns only the newest events, at most this many. */
 const MAX_EVENTS = 500;
 
 const columns: Column<AuditLog["events"][number]>[] = [

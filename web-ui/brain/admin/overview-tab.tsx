@@ -145,7 +145,7 @@ export function OverviewTab({ days, onDaysChange }: PeriodProps) {
 
 interface TilesProps {
   title: string;
-  /** Whether this group shares its row with another one. */
+  /** Whether this group of tiles fills only half of the row, because another group is next to it. */
   isHalf?: boolean;
   children: ReactNode;
 }

@@ -95,8 +95,8 @@ function Figures({ settings }: { settings: UsageSettings }) {
   return (
     <form
       className="flex max-w-140 flex-col gap-4"
-      // Don't let the browser check the values. It would reject those between the steps, which are only meant for the
-      // arrow buttons.
+      // Don't let the browser check the values. It would reject numbers that aren't a multiple of `step`, which is only
+      // meant for the arrow buttons.
       noValidate
       onSubmit={(event) => {
         event.preventDefault();

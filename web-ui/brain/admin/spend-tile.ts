@@ -9,7 +9,7 @@ export interface SpendRow {
   /** A time as text or in milliseconds. */
   fetched_at: string | number;
   stale?: boolean | 0 | 1;
-  /** JSON text. */
+  /** JSON text that may say where the amount is from: `source` and `invoiced_at`. */
   detail?: string | null;
 }
 
@@ -36,8 +36,8 @@ const NEVER =
 const missing = { pending: "Loading.", error: "Could not be read.", success: NEVER };
 
 /**
- * Shows what a service has really billed. If there is no row for it, `read` says whether the rows are still loading,
- * failed to load, or were read.
+ * Returns the tile that shows what a service has really billed. If there is no row for it, `read` says whether the rows
+ * are still loading, failed to load, or were read.
  */
 export function spendTile(
   row: SpendRow | undefined,

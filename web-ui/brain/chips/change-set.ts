@@ -49,7 +49,7 @@ export function changedStretches(lines: readonly string[]): string[] {
   return shown;
 }
 
-/** Compares a submitted version with the published one, by path. */
+/** Compares the files of a submitted version with those of the published one, by path. */
 export function diffFileSets(published: readonly ChipFile[], submitted: readonly ChipFile[]): FileChange[] {
   const before = new Map(published.map(({ path, content }) => [path, content]));
   const after = new Map(submitted.map(({ path, content }) => [path, content]));

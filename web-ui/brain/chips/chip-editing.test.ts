@@ -8,13 +8,16 @@ import { dropEditing, openEditing } from "./kept-editings.js";
 import type { ChipTarget } from "./read-chip.js";
 import { parseEdits } from "./stored-edits.js";
 
-/** A registry with one chip, and the server in front of it. */
+/** The simulated registry with one chip, and how the server answers the editor. */
 let registry: {
   files: ChipFile[];
   hash: string;
   draft: (ChipDraft & { status: string }) | null;
   saves: number;
-  /** How many of the next drafts are stored without a response. The server is unreachable from then on. */
+  /**
+   * How many of the next drafts are stored although the editor gets no response. After each of them, the server is
+   * unreachable.
+   */
   losesAnswers: number;
   isSilent: boolean;
   status: { making: boolean; done: boolean; error: string | null };

@@ -78,8 +78,8 @@ export class ChipEditing extends KeptState<EditorState> {
   readonly removeFile = (at: number): void => this.change(withoutFile(this.get(), at));
 
   /**
-   * Runs when a dialog opens. If there is already a text, only checks that it could be saved, and looks for its review
-   * sample.
+   * Reads the chip when a dialog opens. If there is still a text from an earlier dialog, keeps it, and only checks that
+   * it can be saved and looks for its review sample.
    */
   async open(): Promise<void> {
     const { text, work } = this.get();
@@ -93,7 +93,10 @@ export class ChipEditing extends KeptState<EditorState> {
     });
   }
 
-  /** Loads the newest text. What the user typed stays in its field, or is shown next to it. */
+  /**
+   * Loads the chip's newest text. What the user has typed stays in its field, unless the newer text has changed that
+   * field too. It is then shown separately.
+   */
   async read(): Promise<void> {
     const target = this.target ?? this.savedTarget();
     if (!target) return;
@@ -154,15 +157,16 @@ export class ChipEditing extends KeptState<EditorState> {
   }
 
   /**
-   * If there is a sample request, submits the last saved text without saving again. The sample was made from that text,
-   * and saving would delete it.
+   * Submits the chip for review. Saves it first, but not if there is a sample request: the sample was made from the
+   * last saved text, and saving again would delete it.
    */
   submit(): Promise<void> {
     return this.perform("submitting", async () => {
       const hasSample = this.get().text?.summary.trim();
       const saved = (hasSample && savedOf(this.get())) || (await this.stored());
       const isThisText = (draft: Submission | null) => draft?.reviewHash === (saved.reviewHash ?? "");
-      // Check this first. The call names no version, so it would submit what another window has saved in the meantime.
+      // Check this first. The call below names no version, so it would submit what another window has saved in the
+      // meantime.
       if (!isThisText(await findOpenDraft(saved.id))) throw new Error(STALE_DRAFT);
       try {
         await server.capabilities.submitDraft.mutate({ id: saved.id }, longCall);
@@ -251,7 +255,7 @@ export class ChipEditing extends KeptState<EditorState> {
       this.unanswered = [...this.unanswered, draft];
       const baseHash = await findLostSave(id, this.unanswered).catch(() => null);
       if (!baseHash) throw error;
-      // Sends the draft again, because the registry may have stored an older one.
+      // Send the draft again, based on the one that was stored, because that may be an older draft.
       const { newChip: _, scope: __, ...known } = draft;
       return sendDraft(id, { ...known, baseHash });
     }

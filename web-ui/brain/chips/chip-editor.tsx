@@ -45,7 +45,8 @@ export function ChipEditor(props: ChipEditorProps) {
     if (isSubmitted) close();
   }, [isSubmitted]);
   return (
-    // This component doesn't render on each keystroke, because the dialog measures its whole content when it renders.
+    // Don't read the edited text in this component. It would then render on each keystroke, and the dialog measures its
+    // whole content each time.
     <Modal
       open
       size="xl"

@@ -25,8 +25,8 @@ interface Row {
 }
 
 /**
- * Sorts rows as the pickers do, or in an order that the registry doesn't have yet. Rows that this order doesn't name
- * come last.
+ * Sorts rows by `order`, which the registry may not have yet. Rows that aren't in it come last. Without an order, sorts
+ * them as the pickers do.
  */
 export function inOrder<Listed extends Row>(
   rows: readonly Listed[],

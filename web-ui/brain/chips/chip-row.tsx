@@ -173,8 +173,8 @@ const VERDICTS: { value: Exclude<Verdict, null>; label: string }[] = [
 function VerdictSelect({ chip: { id, label, reviewVerdict } }: { chip: LibraryChip }) {
   const [chosen, setChosen] = useState<string | null>(null);
   /**
-   * The last save. The next one waits for it, because the arrow keys select one option after the other, and the last
-   * one must win.
+   * The last save. The next save waits for it, because the arrow keys select one option after the other, and the
+   * registry must end up with the last option.
    */
   const lastSave = useRef<Promise<unknown>>(Promise.resolve());
   const choose = (value: string) => {

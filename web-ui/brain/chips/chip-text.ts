@@ -13,7 +13,7 @@ export interface ChipText {
   family: ChipFamily | null;
   groupId: string;
   description: string;
-  /** Whether the chip is for every organization. Only a new chip can be. */
+  /** Whether to create the chip for every organization. Only used for a new chip. */
   isForEveryone: boolean;
   files: readonly ChipFile[];
   summary: string;
@@ -45,7 +45,7 @@ export const inputText = (input: unknown) => JSON.stringify(isObject(input) ? in
 
 const KEYS = ["label", "family", "groupId", "description", "summary", "input", "dependsOn"] as const;
 
-/** Compares the texts on each keystroke. This is fast, because unedited texts are the same strings. */
+/** This is called on each keystroke. It is fast, because unedited texts are the same strings. */
 export function isSameText(one: ChipText, other: ChipText): boolean {
   if (one === other) return true;
   return (

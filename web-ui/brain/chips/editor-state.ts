@@ -20,7 +20,7 @@ export interface SavedChip {
 /** An example of the chip's output, for the reviewer. */
 export interface ReviewSample {
   id: string;
-  /** The text that it was made from. */
+  /** The text that the sample was made from. */
   of: ChipText;
   version: number;
   state: "making" | "made" | "uploaded" | "failed";
@@ -40,7 +40,10 @@ export interface EditorState {
    * a save.
    */
   saved: readonly SavedChip[];
-  /** Typed texts that newer ones replaced. They are shown until the next save. */
+  /**
+   * Texts that the user typed, but that are in no field any more, because a newer version replaced them or their file
+   * was removed. They are shown until the next save, so that the user can copy them.
+   */
   setAside: readonly SetAside[];
   sample: ReviewSample | null;
   work: EditorWork | null;
@@ -71,7 +74,7 @@ export function newEditorState(chipId: string | null): EditorState {
 export const idOf = ({ chipId, text }: Pick<EditorState, "chipId" | "text">) =>
   chipId ?? chipIdFromLabel(text?.label ?? "");
 
-/** Returns the saved text that the current one is based on. */
+/** Returns the chip's last save, on which the current text is based. Undefined if it was never saved. */
 export function savedOf(state: Pick<EditorState, "chipId" | "text" | "saved">): SavedChip | undefined {
   const id = idOf(state);
   return state.saved.find((saved) => saved.id === id);
@@ -144,7 +147,10 @@ export function withoutFile(state: EditorState, at: number): Partial<EditorState
   };
 }
 
-/** The server's answer about a review sample. After a restart, the server has forgotten all samples. */
+/**
+ * The server's answer about a review sample. A restarted server has forgotten all samples, and answers that it is
+ * neither making one nor done.
+ */
 export interface SampleStatus {
   making: boolean;
   done: boolean;
@@ -152,8 +158,8 @@ export interface SampleStatus {
 }
 
 /**
- * Returns the review sample for an editor that was just opened. If one is still being made, it belongs to the last
- * saved text.
+ * Returns the review sample for an editor that was just opened. It belongs to the last saved text, even if it is still
+ * being made. Null if there is none.
  */
 export function sampleOnOpening(
   { id, version, text: of }: SavedChip,

@@ -2,7 +2,10 @@ import type { ChipFile } from "../../../common/cowork/chip-package.js";
 import { isObject, parseJson } from "../../../common/json.js";
 import { type ChipText, chipPath } from "./chip-text.js";
 
-/** A typed text that was replaced by a newer one. */
+/**
+ * A text that the user typed, but that is in no field any more, because a newer version replaced it or its file was
+ * removed.
+ */
 export interface SetAside {
   /** The file's path; null for the sample request. */
   path: string | null;

@@ -77,7 +77,10 @@ async function readTarget(target: ChipTarget): Promise<ChipTarget> {
   return listed ? targetOf(listed, family) : target;
 }
 
-/** Finds the chip of a draft. Drafts don't name their family, so this searches all families. */
+/**
+ * Finds the chip of a draft. Drafts don't name their family, so this searches all families. If the chip was never
+ * published, returns what the draft says about it.
+ */
 export async function targetOfDraft(draft: Submission): Promise<ChipTarget> {
   const { capabilityId: id, label, version, tools = null, dependsOn } = draft;
   for (const { id: family } of CHIP_FAMILIES) {
@@ -104,7 +107,7 @@ export function targetOf(chip: LibraryChip, family: ChipFamily): ChipTarget {
 
 /**
  * Returns the hash of a draft that the registry has stored although we got no response. Null if there is none. Without
- * it, the registry would reject the next save as outdated.
+ * the hash, the registry would reject the next save as outdated.
  */
 export async function findLostSave(id: string, sent: readonly ChipDraft[]): Promise<string | null> {
   const draft = await findOpenDraft(id);

@@ -10,7 +10,7 @@ interface RecordFieldsProps {
   text: ChipText;
   id: string;
   isNew: boolean;
-  /** Whether the draft was saved in another browser. */
+  /** Whether the draft was saved in another browser. Its group and description aren't known here then. */
   isFromElsewhere: boolean;
   /** Whether the author still has to choose the family, because the registry doesn't return it. */
   isFamilyOpen: boolean;

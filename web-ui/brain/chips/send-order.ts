@@ -5,7 +5,7 @@ import { changeRegistry } from "./change-registry.js";
 
 type Order = readonly string[];
 
-/** New orders that the lists from the registry don't show yet. */
+/** Orders of chips that the user has chosen, but that the lists from the registry don't have yet. */
 const orders = new KeptState<Partial<Record<ChipFamily, Order>>>({});
 let lastSend: Promise<unknown> = Promise.resolve();
 

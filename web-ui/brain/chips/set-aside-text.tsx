@@ -1,6 +1,6 @@
 import { CopyButton } from "../../kit/copy-button.js";
 
-/** A typed text that was replaced by a newer one. It is shown until the next save. */
+/** Shows a text that the user typed, but that is in no field any more, so that they can copy it. */
 export function SetAsideText({ title, text }: { title: string; text: string }) {
   return (
     <section aria-label={title} className="flex flex-col gap-1 rounded-control bg-warn/8 p-3">

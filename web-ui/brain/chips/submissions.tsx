@@ -117,7 +117,7 @@ function SubmissionRow(props: SubmissionRowProps) {
       {reviewNote && <p className="text-warn whitespace-pre-line wrap-anywhere">Sent back: {reviewNote}</p>}
       {isOpen && (
         <SubmissionPane
-          // A newer text gets a new pane, because everything in it belongs to one text.
+          // Create a new pane if the author has saved a newer text, because everything in the pane belongs to one text.
           key={row.reviewHash}
           row={row}
           canDecide={canReview && status === "submitted"}

@@ -23,7 +23,7 @@ interface OutOfScopePanelProps {
   flags: readonly ScopeFlag[];
 }
 
-/** Work that the client never ordered. The user decides what to do about it. */
+/** Work that doesn't seem to be part of what the client ordered. The user decides what to do about it. */
 export function OutOfScopePanel({ slug, doc, flags }: OutOfScopePanelProps) {
   const [shown, show] = useState<"open" | "history">("open");
   const groups = groupOpenFlags(flags);

@@ -90,7 +90,9 @@ function ItemLinkRow({ slug, link }: { slug: string; link: ScopeLink }) {
   );
 }
 
-/** Removes a link and offers to undo that, because it is never suggested again. */
+/**
+ * Removes a link between an item and the work for it. Offers to undo that, because this link is never suggested again.
+ */
 async function unlink(slug: string, link: ScopeLink): Promise<void> {
   await server.sow.unlink.mutate(scopeUnlinkInput(slug, link));
   const undo = async () => {

@@ -13,7 +13,7 @@ interface ScopeReviewPanelProps {
   review: ReviewState | null;
 }
 
-/** Turns a document into the scope, and corrects the saved scope. */
+/** Lets the user turn a document into the scope, and correct the saved scope. */
 export function ScopeReviewPanel({ slug, state, review }: ScopeReviewPanelProps) {
   const { scope, links, unassignedLinks } = state;
   const work = scopeWorkOf(slug);

@@ -11,7 +11,7 @@ export interface MilestoneWarning {
   items: string;
 }
 
-/** Lists the missing items of phases that are late or at risk. */
+/** Returns a warning for each phase that is late or at risk, with its incomplete items. */
 export function milestoneWarnings(doc: ScopeDocument, status: Status | undefined): MilestoneWarning[] {
   if (!status) return [];
   return doc.milestones.flatMap(({ id, name, due }) => {

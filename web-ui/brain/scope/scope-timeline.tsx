@@ -108,7 +108,7 @@ export const ScopeTimeline = memo(({ doc, links, status, onOpenMilestone }: Scop
   );
 });
 
-/** Returns n so that every n-th month has enough room for its name. */
+/** Returns `n` so that only every n-th month shows its name, because there is only room for 12 names. */
 const stepOf = (months: number) => Math.ceil(months / 12);
 
 interface TimelineRowProps {

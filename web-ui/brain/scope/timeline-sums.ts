@@ -5,7 +5,7 @@ const DAY_MS = 86_400_000;
 /** Keeps a single day visible even if the project takes years. */
 export const TIMELINE_MIN_BAR_PERCENT = 0.6;
 
-/** In milliseconds. `hi` is the end of the last day. */
+/** The time that the timeline shows, in milliseconds. `hi` is the end of the last day. */
 export interface TimelineRange {
   lo: number;
   hi: number;

@@ -17,7 +17,7 @@ import { type OpenPart, SuggestionItem } from "./suggestion-item.js";
 
 const NO_CLOUD = "Cloud sync is not configured. Enable it in Settings → Connections → Voxbury.";
 
-/** What the weekly job suggests. */
+/** What the weekly job suggests, for example about branches and worktrees that are no longer needed. */
 export function SuggestionsView() {
   const query = rpc.insights.suggestions.useQuery(undefined, cloudRead);
   const [showDismissed, setShowDismissed] = useState(false);

@@ -20,7 +20,7 @@ const BOOKKEEPING =
 const GONE = "Remove this worktree? Its folder is gone already. The branch and its commits stay.";
 const CLEAN = "Remove this worktree? The tree is clean, and the branch and its commits stay.";
 
-/** Shows a worktree that the weekly job found, and removes it if nothing would be lost. */
+/** Shows a worktree that the weekly job found. The user can remove it if nothing would be lost. */
 export function WorktreeDetail({ path, onRemoved }: WorktreeDetailProps) {
   const { data, error, isPending, refetch } = rpc.insights.worktreeDetail.useQuery(
     { path },

@@ -24,12 +24,12 @@ export interface BarSituation {
 export interface BarControls {
   start: boolean;
   complete: boolean;
-  /** The "Pause" and "Resume" buttons share one position. */
+  /** Whether "Pause" or "Resume" is shown, because they share one position. Null if neither is. */
   session: "pause" | "resume" | null;
   /** Whether "Resume" comes before "Complete", because the agent has failed. */
   isResumeFirst: boolean;
   finish: boolean;
-  /** The buttons for the card's design. */
+  /** Whether the buttons for the card's design are shown. */
   design: boolean;
 }
 
@@ -42,7 +42,7 @@ export function barControls(situation: BarSituation): BarControls {
     return { start: !isOver, ...none };
   }
   const { canPause, canFinish } = sessionActionRules(sessionState ?? "");
-  // A card that can be started may also be resumed: "Resume" continues its conversation, while "Start" may begin a new
+  // Offer "Resume" next to "Start", because "Resume" continues the card's conversation, while "Start" may begin a new
   // one.
   const canResume = isLive || (sessionState !== undefined && sessionState !== "idle");
   return {

@@ -89,7 +89,7 @@ export function CardActionBar(props: CardActionBarProps) {
             actions={actions}
           />
           <TimeButtons open={open} />
-          {/* Pushes the buttons after it to the right. The negative margin cancels its gap. */}
+          {/* Pushes the next buttons to the right. The negative margin cancels the gap that this empty element adds. */}
           <span className="mr-auto -ml-1.5" />
           {controls.design && (
             <DesignButtons open={open} design={design} publish={publish} onSelectTask={onSelectTask} />
@@ -144,7 +144,7 @@ function SessionButtons(props: SessionButtonsProps) {
   );
   return (
     <>
-      {/* Work on a client's comment is started from the feedback bar at the top, because it happens on the design's card. */}
+      {/* For a client's comment, work is started from the feedback bar at the top instead, because it happens on the design's card. */}
       {controls.start && !revisedDesignId(open) && (
         <Button
           type="button"
@@ -163,8 +163,8 @@ function SessionButtons(props: SessionButtonsProps) {
           type="button"
           size="sm"
           obstacle={completeObstacle}
-          // Don't use "done" here. The pointer is still on this button after the click, so it would be filled, although
-          // the suggested answer is the next step.
+          // A "done" button is filled while the pointer is on it, so also after this click. If answers are suggested,
+          // don't fill it, because one of them is the next step.
           variant={hasAnswers ? "ghost" : "done"}
           isGrave
           isQuiet={leading !== "complete"}

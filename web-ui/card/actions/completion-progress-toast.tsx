@@ -22,7 +22,7 @@ function Progress({ slug, taskId }: Omit<CompletionProgressToastProps, "active">
     { taskId },
     { refetchInterval: POLL_MS, retry: false, gcTime: 0 },
   );
-  // Until this completion begins, the server still reports the previous one, which has ended.
+  // Ignore a completion that has ended, because the server reports the previous one until this one begins.
   const progress = data?.done ? null : data;
   const [now, setNow] = useState(Date.now);
   useEffect(() => {

@@ -52,8 +52,8 @@ export function DesignButtons({ open, design, publish, onSelectTask }: DesignBut
 }
 
 /**
- * Returns the id of the design card that a client's comment is about. Null for any other card. An agent changes the
- * design on that card, so the comment's own card never has pages.
+ * If a card is a client's comment on a design, returns the id of the design's own card. Otherwise null. An agent
+ * changes the design on that card, so the comment's card never has pages.
  */
 export function revisedDesignId({ card, project }: Pick<OpenCard, "card" | "project">): string | null {
   const link = project?.name === DESIGN_DNA_PROJECT_NAME && card ? cardDesignLink(card) : null;

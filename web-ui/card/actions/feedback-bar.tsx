@@ -17,7 +17,7 @@ interface FeedbackBarProps {
   onSelectTask: (cardId: string) => void;
 }
 
-/** Lets the user apply a client's feedback to its design, or mark it as resolved. */
+/** Lets the user have an agent apply a client's feedback to the design, or mark the feedback as resolved. */
 export function FeedbackBar({ open: { slug, cardId }, designCardId, onSelectTask }: FeedbackBarProps) {
   const [isPreparing, setPreparing] = useState(false);
   const isStarting = useIsStarting(designCardId);

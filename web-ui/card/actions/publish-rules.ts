@@ -1,6 +1,6 @@
 const UNKNOWN_ROUTE = ["no procedure", "not found on path", "publishpreview"];
 
-/** Whether the server doesn't seem to know the procedure, because it is older than the page. */
+/** Whether an error means that the server doesn't know the procedure, because the server is older than the page. */
 export function isUnknownRoute(error: unknown): boolean {
   const { message, data } = Object(error);
   const text = String(message ?? "").toLowerCase();

@@ -6,7 +6,7 @@ import { useCardTimeDestinations } from "../../shell/session-procedures.js";
 import type { OpenCard } from "../use-open-card.js";
 import { formatLoggedTime } from "./logged-time.js";
 
-/** Shows the logged time of a card in Done, and lets the user log it. */
+/** For a card in Done, shows the logged time and a button to log time. */
 export function TimeButtons({ open }: { open: OpenCard }) {
   const { slug, cardId, card, project } = open;
   const destinations = useCardTimeDestinations(slug).data;

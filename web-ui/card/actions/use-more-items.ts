@@ -21,7 +21,7 @@ import { moveToProject } from "./move-to-project.js";
 interface MoreActions {
   onBack: () => void;
   onSelectTask: (cardId: string) => void;
-  /** Null if the card can't have a design. */
+  /** Opens the card's design. Null if the card can't have one. */
   design: OpenDesign | null;
 }
 
@@ -66,7 +66,7 @@ export function useMoreItems(open: OpenCard, { onBack, onSelectTask, design }: M
 }
 
 /**
- * Whether the menu has "Start afresh". Only a card with a conversation needs it, because "Start Task" would continue
+ * Whether the menu has "Start afresh". Only a card with a conversation needs it, because "Start Task" usually continues
  * that conversation.
  */
 function canStartAfresh({ session, columnId, focus, hasFolder }: OpenCard): boolean {
@@ -117,7 +117,8 @@ function useCardItems(open: OpenCard, leave: () => void, select: (cardId: string
     if (await confirmDialog(question, { title: "Remove from Voxbury", confirmLabel: "Remove" }))
       remove.run(card);
   };
-  // Until the project is loaded, it isn't known whether a local copy would remain.
+  // Hide "Remove from Voxbury" until the project is loaded, because only then is it known whether a local copy would
+  // remain.
   const hasLocalCopy = open.project !== undefined && !open.project.cloudSynced;
   return [
     {

@@ -5,7 +5,7 @@ import { useIsCompleting } from "../../shell/completion/completing.js";
 import { handleCompletionOutcome } from "../../shell/completion/handle-outcome.js";
 import { completionClient } from "../../shell/session-procedures.js";
 
-/** The result of a completion that needs a decision from the user. */
+/** The result of a completion that the user has to read, for example because it asks for a decision. */
 export interface OpenOutcome {
   result: ApproveResult;
   /** The input that led to this result. The user's decision is added to it. */
@@ -15,8 +15,8 @@ export interface OpenOutcome {
 const READING_MS = 3000;
 
 /**
- * Keeps the result of a completion for the card's own screen. If the user opens another card within seconds, they can't
- * have read it, so it is shown there as a notice.
+ * Keeps the result of a completion for the card's own screen. If the user leaves the card within seconds, they can't
+ * have read it, so it is then shown as a notice.
  */
 export function useOutcome(cardId: string) {
   const [outcome, setOutcome] = useState<OpenOutcome | null>(null);

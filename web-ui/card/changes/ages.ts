@@ -1,7 +1,7 @@
 const SECOND_MS = 1000;
 const MINUTE_MS = 60 * SECOND_MS;
 
-/** Returns how long ago a commit was made. The shortest age is "0m ago". */
+/** Returns how long ago a commit was made, in minutes, hours or days. */
 export function commitAge(iso: string, now: number): string {
   const minutes = Math.floor((now - Date.parse(iso)) / MINUTE_MS);
   if (Number.isNaN(minutes)) return "";

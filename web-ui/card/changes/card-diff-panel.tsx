@@ -18,12 +18,14 @@ const tabs: Tab<ChangesTab>[] = [
 
 /**
  * Shows what a card has changed, and below that the changes in the project's own folder. In a narrow window, the panel
- * is below the card and low. The card's changes then fill most of it, and the user scrolls to those in the folder.
+ * is below the card and has little height. The card's changes then fill most of it, and the user scrolls to those in
+ * the folder.
  */
 export function CardDiffPanel({ slug, taskId, workBranch, onOpenBranch }: CardDiffPanelProps) {
   const [tab, setTab] = useState<ChangesTab>("all");
   const [width, setWidth] = useState(START_WIDTH_PX);
-  // Without git, the changes in the project's folder are unknown too, so that section is hidden.
+  // Only read to find out whether there is git. Without it, the section for the project's folder is hidden, because its
+  // changes are unknown.
   const { data: changes } = rpc.session.changes.useQuery({ slug, taskId }, { trpc: largeAnswer });
   return (
     <aside

@@ -15,7 +15,10 @@ export type Repository = Changes["repositories"][number];
 const MAX_OPEN_FILES = 12;
 const MAX_OPEN_LINES = 400;
 
-/** Shows the changes in each file. All files together are one stop of the Tab key, because there can be hundreds. */
+/**
+ * Shows the changes in each file. There can be hundreds of files, so the Tab key only stops at the first one and at the
+ * last focused one. The arrow keys reach all of them.
+ */
 export function ChangedFiles({ repositories }: { repositories: readonly Repository[] }) {
   const [held, setHeld] = useState<string | null>(null);
   const hint = useId();
@@ -53,7 +56,7 @@ interface RepositoryFilesProps {
   repository: Repository;
   /** The number of files in the repositories above this one. */
   filesBefore: number;
-  /** The row of the file that last had the focus. */
+  /** The row that last had the focus. The Tab key stops there as well as at the first file. Null if no row had it. */
   held: string | null;
 }
 
@@ -134,7 +137,8 @@ const ChangedFile = memo(function ChangedFile({ file, row, isStop, isAmongFirst 
       ref={section}
       className={classNames(
         "border-b border-hairline",
-        // Otherwise the browser would lay out all files, which can be hundreds, whenever the card's height changes.
+        // Lets the browser skip collapsed files that aren't visible. Otherwise it would lay out all files, which can be
+        // hundreds, whenever the card's height changes.
         !isOpen && "[contain-intrinsic-height:2rem] [content-visibility:auto]",
       )}
     >

@@ -74,7 +74,7 @@ function DrawnLines({ path, text }: FileLinesProps) {
 }
 
 /**
- * Whether an element is or was near the visible area. If it is there from the start, this is already true for the first
+ * Whether an element is or was near the visible area. If it is near from the start, this is already true for the first
  * paint.
  */
 function useIsNear(frame: RefObject<HTMLElement | null>): boolean {

@@ -14,7 +14,7 @@ export interface GitHistoryProps {
   onBack: () => void;
 }
 
-/** Shows the commits and open pull requests of the project's repository. It only reads. */
+/** Shows the commits and open pull requests of the project's repository. The user can't change anything here. */
 export function GitHistory({ slug, initialBranch = null, onBack }: GitHistoryProps) {
   const [selectedHash, selectCommit] = useState<string | null>(null);
   const shape = rpc.project.repoShape.useQuery({ slug }).data;
@@ -41,7 +41,7 @@ export function GitHistory({ slug, initialBranch = null, onBack }: GitHistoryPro
         />
         <div className="flex min-w-0 flex-1 flex-col">
           {selectedHash ? (
-            // The key makes each commit start at its top.
+            // The key makes React replace the view, so that each commit is shown from its top.
             <CommitDiffView key={selectedHash} slug={slug} commitHash={selectedHash} />
           ) : (
             <PanelNote>Select a commit to view changes</PanelNote>

@@ -17,7 +17,8 @@ const POLL_MS = 5_000;
 const ChangedFiles = onDemand(() => import("./changed-files.js").then((file) => file.ChangedFiles));
 
 /**
- * Shows what "Complete" would merge now. Shows nothing if the card's agent never started, or if all its work is merged.
+ * Shows what "Complete" would merge now, or why that isn't known here. Shows nothing if the card's agent never started,
+ * or if all its work is merged.
  */
 export function ThisCard({ slug, taskId }: { slug: string; taskId: string }) {
   const query = rpc.session.changes.useQuery(

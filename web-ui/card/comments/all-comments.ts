@@ -13,11 +13,11 @@ export interface CommentFilter {
   search: string;
   when: When;
   who: Who;
-  /** Empty for all projects. */
+  /** The slug of the only project whose comments are shown. Empty for all projects. */
   project: string;
 }
 
-/** The user who reads the comments. Both fields can be unknown. */
+/** The user who reads the comments. While they are unknown, `name` is empty and `sub` is null. */
 export interface Viewer {
   name: string;
   sub: string | null;

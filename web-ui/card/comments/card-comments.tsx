@@ -124,7 +124,7 @@ function Composer({ slug, cardId }: CardSectionProps) {
           size="sm"
           disabled={isSending || !typed.trim()}
           onClick={() => {
-            // Sending empties the field and disables the button, so the focus moves back to the field.
+            // Move the focus back to the field, because sending empties the field and so disables this button.
             field.current?.focus();
             submit();
           }}

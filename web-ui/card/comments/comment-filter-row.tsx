@@ -31,7 +31,7 @@ const UNKNOWN_VIEWER = "Your name has not loaded from Quellan yet, so this filte
 export const NO_FILTER: CommentFilter = { search: "", when: "all", who: "all", project: "" };
 
 interface CommentFilterRowProps {
-  /** Undefined until they are loaded. */
+  /** All comments, from which each filter's number is counted. Undefined until they are loaded. */
   comments: readonly ProjectComment[] | undefined;
   filter: CommentFilter;
   onFilter: (filter: CommentFilter) => void;

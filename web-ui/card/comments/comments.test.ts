@@ -114,7 +114,7 @@ describe("the comments of all projects", () => {
     [{}, [1, 2, 3, 4]],
     [{ when: "today" }, [1, 4]],
     [{ when: "week" }, [1, 2, 4]],
-    // Compares subjects if both have one, otherwise names.
+    // Compares account ids (`sub`) if both sides have one, otherwise names.
     [{ who: "fromMe" }, [1, 3]],
     [{ who: "mine" }, [1, 2, 3]],
     [{ project: "shop" }, [3]],

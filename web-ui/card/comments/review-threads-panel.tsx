@@ -49,7 +49,7 @@ interface VersionsProps extends Pick<ReviewThreadsPanelProps, "designCardId" | "
 /** Lets the user choose a version of the design, because clients keep commenting on the version that they have open. */
 function Versions({ designCardId, version, shown, onShow }: VersionsProps) {
   const open = rpc.review.inbox.useQuery(undefined, cloudRead).data;
-  // All requests, including closed ones. They are only loaded when the user asks for them, because there can be many.
+  // The clients' requests, including closed ones. Only loaded when the user asks for them, because there can be many.
   const all = rpc.review.inbox.useQuery({ status: "all" }, { ...cloudRead, enabled: false });
   const versionsIn = (requests: readonly ReviewComment[] = []) =>
     requests.flatMap((request) => (request.design_card_id === designCardId ? [request.version] : []));
@@ -96,7 +96,7 @@ function VersionThreads({ clientSlug, onApplied, ...design }: ReviewThreadsPanel
   const threads = useMemo(() => groupReviewThreads(comments ?? []), [comments]);
   const newCount = useNewCount(design, comments);
   const [selected, select] = useState<ReadonlySet<string>>(new Set());
-  /** The thread that the user is working on. It stays in its list, even if a colleague resolves it in the meantime. */
+  /** The thread that has the focus. Even if its status changes, it stays in the same list until the focus leaves it. */
   const [inUse, use] = useState<{ id: string; isActive: boolean } | null>(null);
   const mark = (id: string, isSelected: boolean) =>
     select((before) => {

@@ -1,7 +1,7 @@
 import type { ReviewComment } from "../../../common/reviews/comment.js";
 import { readStored, writeStored } from "../../shell/stored.js";
 
-/** The version of a design whose comments the marker belongs to. */
+/** A version of a published design. For each version, a marker stores which comments the user has seen. */
 export interface ReviewedDesign {
   projectSlug: string;
   designCardId: string;

@@ -92,7 +92,7 @@ interface ClipRowProps {
 
 function ClipRow({ clip, isOpen, onToggle, onDelete }: ClipRowProps) {
   const { text, cardTitle, createdAt } = clip;
-  // A line break at the very end doesn't start another line.
+  // Don't count a line break at the very end as another line.
   const lines = text.replace(/\n$/, "").split("\n");
   const count = lines.length;
   const toggleLabel = isOpen ? "Collapse" : "Show full text";

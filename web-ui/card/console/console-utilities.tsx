@@ -81,7 +81,8 @@ export function ConsoleUtilities({ slug, expanded, top, onExpand }: ConsoleUtili
           position={{ top, left: layout.lefts[index], width: layout.width, height: layout.height }}
           isClosing={!drawers.open.includes(id)}
           onClose={() => {
-            // Otherwise the focus would be lost when the drawer disappears.
+            // Move the focus to the button that opens the drawer. Otherwise it would be lost when the drawer
+            // disappears.
             buttons.current[id]?.focus();
             drawers.close(id);
           }}

@@ -33,7 +33,7 @@ export function layoutUtilityDrawers(host: HostSize, count: number, top = 0): Dr
   };
 }
 
-/** Reads which drawers were open. The stored text may be invalid, because anybody can edit it. */
+/** Returns which drawers were open. Ignores invalid text, because users can edit what is stored. */
 export function readOpenDrawers(text: string | null): readonly DrawerId[] {
   try {
     const stored: unknown = JSON.parse(text ?? "[]");

@@ -66,7 +66,7 @@ async function postNote(slug: string, textKey: string, text: string): Promise<vo
 interface GripProps {
   height: number;
   limit: number;
-  /** Called with null when the drag ends. */
+  /** Called with the new height while the user drags, and with null when the drag ends. */
   onDrag: (height: number | null) => void;
 }
 

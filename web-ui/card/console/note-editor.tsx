@@ -43,7 +43,9 @@ const theme = EditorView.theme({
   ".cm-placeholder": { color: "var(--text-color-faint)" },
 });
 
-/** A text field that shows its Markdown formatted. The caller holds the text. */
+/**
+ * A text field that shows its Markdown formatted. The caller keeps the text, and passes it in again after each change.
+ */
 export function NoteEditor(props: NoteEditorProps) {
   const { ref, label, text, minHeight = 0, caret } = props;
   const frame = useRef<HTMLDivElement>(null);

@@ -52,7 +52,8 @@ function draw(text: string, node: NoteNode, depth: number): ReactNode {
       return (
         <blockquote className="border-l-2 border-hairline-strong pl-2 text-muted">{content()}</blockquote>
       );
-    // Text below a list item is indented only in the source, so `pre-line` removes that indentation.
+    // In Markdown, text that continues a list item is indented. `pre-line` hides that indentation, but keeps line
+    // breaks.
     case "BulletList":
       return <ul className="list-disc pl-5 whitespace-pre-line">{content()}</ul>;
     case "OrderedList":
@@ -113,8 +114,8 @@ function headingOf(text: string, node: NoteNode): [from: number, to: number] {
 }
 
 /**
- * Returns the start of the line if only blanks come before `at`, so that pasted code keeps the indentation of its first
- * line.
+ * Returns `at`, or the start of its line if only blanks come before it, so that pasted code keeps the indentation of
+ * its first line.
  */
 function startOfLine(text: string, at: number): number {
   const start = text.lastIndexOf("\n", at - 1) + 1;

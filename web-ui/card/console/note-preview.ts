@@ -55,8 +55,8 @@ function decorate(state: EditorState): DecorationSet {
       if (depth >= MAX_DEPTH) return false;
       depth += 1;
       if (name === "QuoteMark") {
-        // From the second line of a paragraph on, the ">" characters of all quotes around it belong to the paragraph's
-        // node. Count those further left to find out to which quote this one belongs.
+        // From a paragraph's second line on, the parser doesn't say to which of several nested quotes a ">" belongs.
+        // Count the ">" characters to its left to find out.
         const outer = doc.sliceString(doc.lineAt(from).from, from).split(">").length - 1;
         if (quotes[outer] === false) hideWithBlank(from, to);
       }

@@ -35,7 +35,7 @@ const DELETE = { title: "Delete note", confirmLabel: "Delete", danger: true };
 interface NoteRowProps {
   slug: string;
   note: Note;
-  /** Null unless the note is being edited. */
+  /** Where to put the caret in the editor. Null if the note isn't being edited. */
   edit: EditStart | null;
   onEdit: (start: EditStart | null) => void;
 }

@@ -41,7 +41,8 @@ function trimSentenceEnd(address: string): string {
 }
 
 /**
- * The Markdown of notes. A line of dashes stays as it is, even directly below a text, where it would make a heading.
+ * The Markdown of notes. A line of dashes is always shown as it is. In other Markdown, it turns the text above it into
+ * a heading.
  */
 export const noteParser = parser.configure([
   Strikethrough,

@@ -11,7 +11,10 @@ const openDrawers = storedValue("voxbury.console.utilities", readOpenDrawers);
 export function useUtilityDrawers(isHostOpen: boolean, openHost: () => void) {
   const open = openDrawers.use();
   const [closing, setClosing] = useState<readonly DrawerId[]>([]);
-  /** The drawer that the user has just opened. Null for drawers that were already open when the page loaded. */
+  /**
+   * The drawer that the user has just opened, so that it can take the focus. Drawers that were already open when the
+   * page loaded must not take it.
+   */
   const [asked, setAsked] = useState<DrawerId | null>(null);
   // Forget the closing drawers when the panel closes, because their animation then never ends, and `remove` isn't
   // called.
@@ -37,7 +40,7 @@ export function useUtilityDrawers(isHostOpen: boolean, openHost: () => void) {
   };
 }
 
-/** Returns the size of the element that this one is positioned in. */
+/** Returns the size of the element in which `element` is positioned, and updates it. */
 export function useHostSize(element: RefObject<HTMLElement | null>) {
   const [size, setSize] = useState({ width: 0, height: 0 });
   useLayoutEffect(() => {

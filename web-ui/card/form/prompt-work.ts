@@ -14,7 +14,7 @@ export type UploadStatus =
 export interface PromptWork {
   isEnhancing: boolean;
   enhanceError: string | null;
-  /** The prompt before an agent enhanced it. */
+  /** The prompt before an agent enhanced it, so that the user can restore it. */
   previous: string | null;
   upload: UploadStatus;
 }

@@ -34,7 +34,7 @@ export const InboxProjectSection = memo(function InboxProjectSection(props: Inbo
       className="group/project rounded-card border border-hairline bg-surface-1 shadow-card"
     >
       <div className="relative flex min-h-11 items-center gap-2 rounded-card pr-2 pl-1.5 transition-colors hover:bg-surface-2">
-        {/* This button covers the whole line, except for the other buttons. */}
+        {/* Covers the whole line except for the other buttons, so that a click anywhere on it expands or collapses the project. */}
         <button
           type="button"
           title={action}

@@ -31,7 +31,7 @@ export function useInbox() {
     cloudProjects: cloud.data?.projects ?? [],
     isAdmin: useWhoami().data?.isAdmin === true,
     isLoading: local.isPending || cloud.isPending,
-    /** Whether there is no project on this machine or in the team cloud. */
+    /** Whether there are no projects, neither on this machine nor in the team cloud. */
     hasNoProject: projects?.length === 0 && !cloud.data?.projects.length,
     /** The project on this machine, if there is exactly one. */
     onlyProject: projects?.length === 1 ? projects[0] : undefined,
@@ -42,7 +42,7 @@ export function useInbox() {
   };
 }
 
-/** Call this after a project was added or removed. */
+/** Reloads the inbox. Call this after a project was added or removed. */
 export function refreshInbox(): void {
   void pageCache.project.list.invalidate();
   void pageCache.project.globalInbox.invalidate();

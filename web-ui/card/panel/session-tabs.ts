@@ -34,7 +34,7 @@ export interface SessionTab {
  */
 export function sessionTabs(sessions: Sessions = {}, cards: readonly Card[] = []): SessionTab[] {
   const shown = cards.flatMap(({ id, title, columnId }) => {
-    // A card in the trash keeps its session in case the card is restored.
+    // Leave out cards in the trash. They keep their sessions in case they are restored.
     if (columnId === TRASH_COLUMN) return [];
     const session = Object.hasOwn(sessions, id) ? sessions[id] : undefined;
     return session && SHOWN_STATES.includes(session.state) ? [{ id, title, session }] : [];

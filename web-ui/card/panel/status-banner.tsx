@@ -41,7 +41,7 @@ export function StatusBanner({ taskId, state, note, onResume, onComplete }: Stat
   const isBusy = isResuming || isCompleting;
   return (
     <div className="@container shrink-0 border-b border-hairline text-label text-muted">
-      {/* The strip of notes and clips covers the top middle of the banner. In a wide panel the text doesn't reach that far. */}
+      {/* Leaves room for the strip of notes and clips, which covers the top middle. In a wide panel, the text doesn't reach that far. */}
       <div className="flex flex-wrap items-center gap-2 px-3 pt-6.5 pb-1.5 @5xl:pt-1.5">
         <span className="mr-auto max-w-104 min-w-0 flex-1">{note ?? banner.text}</span>
         {banner.canComplete && (

@@ -93,7 +93,8 @@ export function TerminalPanel(props: TerminalPanelProps) {
   return (
     <section
       aria-label="Terminals"
-      // On a low screen, leaves room for one card, because the user can still move through the board with the keyboard.
+      // On a screen with little height, leaves room for one card, because the user can still move through the board
+      // with the keyboard.
       style={expanded ? { height, maxHeight: "max(40%, min(80%, 100% - 16rem))" } : undefined}
       className={classNames(
         "relative flex shrink-0 flex-col border-t bg-surface-1 transition-colors",

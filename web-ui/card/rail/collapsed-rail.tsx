@@ -2,7 +2,7 @@ import { Button } from "../../kit/button.js";
 import { IconButton } from "../../kit/icon-button.js";
 
 interface CollapsedRailProps {
-  /** The number of cards that aren't in the trash. */
+  /** The number of cards that pass the rail's filter and aren't in the trash. */
   count: number;
   onExpand: () => void;
   onBack: () => void;

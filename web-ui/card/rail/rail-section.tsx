@@ -90,8 +90,8 @@ const RailRow = memo(function RailRow(props: RailRowProps) {
 });
 
 /**
- * An icon instead of a red dot, which colour-blind users couldn't tell from the others. It takes up as little width as
- * a dot.
+ * An icon instead of a red dot, which colour-blind users couldn't tell from the other dots. It takes up as little width
+ * as a dot.
  */
 function WaitingMark() {
   return (

@@ -86,7 +86,8 @@ export function CardAssigneesField({ slug, value, teamworkTicketId, onSave }: Ca
           onOpen={() => setOpen(true)}
           onLeave={close}
           onEnter={() => {
-            // Otherwise, holding down Enter would add one suggestion after another.
+            // Ignore Enter if the list is closed and nothing is typed. Otherwise, holding down Enter would add one
+            // suggestion after another.
             if (isOpen || search.trim()) add(suggestions[at]?.name ?? search);
           }}
           onRemoveLast={() => {

@@ -83,7 +83,7 @@ interface RowsProps {
   empty: string;
   addLabel: string;
   onAdd: () => void;
-  /** Undefined until they are loaded. */
+  /** The cards to list. Undefined until they are loaded. */
   rows: readonly DependencyRow[] | undefined;
   /** The ids of the cards that have a session. */
   sessionIds: readonly string[] | undefined;

@@ -5,7 +5,7 @@ export type CardScope = RpcOutputs["sow"]["cardScope"];
 
 /**
  * Returns how a card relates to the agreed scope. If it is flagged as being outside, even partly, its links to scope
- * items don't count. Null if it has neither a flag nor a link.
+ * items don't count. Null if it has neither a flag nor a link to an item with a known title.
  */
 export function cardScopeEntry({ flag, links, itemTitles }: CardScope): ScopeEntry | null {
   if (flag) return { badge: flag.partialItemId === null ? "out" : "partial", itemTitle: null };

@@ -14,8 +14,8 @@ const NO_DESIGN = "No design of this card is on this computer.";
 const askServer: Lookup = (cardId) => server.studio.designIdForCard.query({ cardId });
 
 /**
- * Lets the user open the design that a card created. If there are several, `choices` has them, and the user chooses
- * one.
+ * Returns a function that opens the design that a card created. If there are several, the function fills `choices`, and
+ * the user chooses one.
  */
 export function useOpenDesignForCard(cardId: string, lookup: Lookup = askServer): OpenDesign {
   const [busy, setBusy] = useState(false);

@@ -75,7 +75,7 @@ export function AdsAccountPicker({ value, onChange, label = "Account", hint }: A
   }
   const chosen = accounts.find(({ id }) => id === value.id);
   const options = accounts.map((account) => ({ value: account.id, label: accountLabel(account) }));
-  // Also offer the chosen account if the latest list lacks it.
+  // Also offer the chosen account if the latest list lacks it, otherwise the field would look empty.
   if (value.id && !chosen) options.unshift({ value: value.id, label: `${value.name} · ${value.id}` });
   const choose = (id: string | null) => {
     const name = accounts.find((account) => account.id === id)?.name ?? "";

@@ -17,12 +17,15 @@ export interface AdsAccountChoice {
 
 export const NO_ACCOUNT: AdsAccountChoice = { id: "", name: "", authUser: 0 };
 
-/** Returns the account of an earlier request. */
+/** Reads the account from the request of an earlier run. */
 export function accountOf({ accountId, accountName, authUser }: JsonObject): AdsAccountChoice {
   return { id: textOf(accountId), name: textOf(accountName), authUser: Number(authUser) || 0 };
 }
 
-/** Never loads the lists again by itself, because an agent needs minutes to read them. */
+/**
+ * The options of both queries. They never load the lists again by themselves, because an agent needs minutes to read
+ * them.
+ */
 const KEPT = { trpc: longCall, staleTime: Number.POSITIVE_INFINITY, retry: false };
 const LAST_READ = { refresh: false };
 
@@ -42,7 +45,7 @@ export function useAdsAccounts(authUser: number) {
   };
 }
 
-/** Reads both lists again, even if the form is closed in the meantime. */
+/** Reads the signed-in Google users and the accounts again, even if the form is closed in the meantime. */
 export function refreshAdsAccounts(authUser: number): Promise<unknown> {
   const { identities, accounts } = pageCache.ads;
   return runOnceAtATime(reading(authUser), async () => {

@@ -18,7 +18,8 @@ export function AdsBuildResult({ item, onClose }: Pick<ItemViewProps, "item" | "
   const { live, output, isRunning, lost, problem } = useAdsRun(item);
   const { built, skipped, remaining, notes, problem: ownProblem } = readBuildResult(output);
   const { accountId = "" } = requestOf(item);
-  // Don't show the server's own message. It would tell the user to start again, which would create everything twice.
+  // If the server no longer knows the run, don't show its error. It would tell the user to start again, which could
+  // create everything twice.
   const failure = lost !== null ? mayHaveCreated(accountId) : (problem ?? ownProblem);
   const areAllPaused = built.every(isPaused);
   const footer = <DialogFooter onCancel={onClose} cancelLabel="Close" />;

@@ -19,7 +19,7 @@ import { type AdsAccountChoice, accountOf, NO_ACCOUNT } from "./ads-accounts.js"
 
 interface Typed {
   account: AdsAccountChoice;
-  /** Null means the last 14 days, counted from whatever day it is. */
+  /** Null means the 14 days before today, even if the user filled in the form on an earlier day. */
   range: AdsRange | null;
   focus: string;
 }

@@ -12,7 +12,7 @@ import { requestOf } from "../jobs/job-view.js";
 
 const start = (itemId: string) => `ads build ${itemId}`;
 
-/** Returns the question that the user has to confirm after pressing "Build it". */
+/** Returns the question that the user has to confirm before an agent creates the campaigns. */
 export function pausedBuildQuestion({ campaigns, accountName, accountId }: AdsSetupPlan): string {
   const budgets = campaigns.map(({ dailyBudget }) => dailyBudget).filter(Boolean);
   const money = budgets.length > 0 ? budgets.join(" + ") : "the budgets in the plan";

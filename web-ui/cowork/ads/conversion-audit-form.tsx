@@ -33,12 +33,12 @@ const drafts = new DraftKind<Fields>("conversion-audit");
 const kept = new KeptState<{ reply: (ConversionAudit & { account: string }) | null }>({ reply: null });
 
 const CHECK_INTERVAL_MS = 200;
-/** After these checks, the regular polling has loaded the items anyway. */
+/** Stop after this many checks, because the regular polling has loaded the items by then. */
 const MAX_CHECKS = 25;
 
 /**
- * Shows the audit's item as soon as the server has created it, without waiting for the next poll. The result takes
- * minutes.
+ * Loads the items until the new audit's item is among them, so that Recent work shows it at once. The audit itself
+ * takes minutes.
  */
 async function showItem(isOver: () => boolean): Promise<void> {
   for (let checks = 0; checks < MAX_CHECKS && !isOver(); checks++) {

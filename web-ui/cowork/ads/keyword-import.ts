@@ -15,7 +15,9 @@ export interface KeywordImport {
   summary: string;
 }
 
-/** Returns the keywords worth a bid if the export has figures, otherwise all keywords. Null if the file has none. */
+/**
+ * Returns the keywords worth a bid if the export has figures, otherwise all keywords. Null if the file has no keywords.
+ */
 export function importKeywords(file: string, text: string): KeywordImport | null {
   const { rows, columns, skipped, duplicates } = parseKeywordExport(text);
   if (rows.length > 0 && (columns.volume !== null || columns.cpc !== null || columns.intent)) {

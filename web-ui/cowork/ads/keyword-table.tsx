@@ -5,7 +5,7 @@ import { grouped } from "./format.js";
 interface KeywordTableProps {
   label: string;
   rows: readonly ProposedKeyword[];
-  /** Strikes the keywords through, because they aren't worth buying. */
+  /** Whether to strike the keywords through, because they aren't worth buying. */
   muted?: boolean;
 }
 

@@ -23,7 +23,7 @@ interface ListSectionProps extends TextListProps {
   title: string;
 }
 
-/** Renders nothing if there are no texts. */
+/** Shows a list of texts with a heading. Renders nothing if there are no texts. */
 export function ListSection({ title, ...list }: ListSectionProps) {
   return (
     list.texts.length > 0 && (

@@ -21,13 +21,19 @@ export interface SetupTexts {
 
 interface SetupFields extends SetupTexts {
   account: AdsAccountChoice;
-  /** The figures from the last export that had any. They are sent even if the user has changed the keywords since. */
+  /**
+   * The figures from the keyword file that was read last. Null if it had none. They are sent even if the user has
+   * changed the keywords since.
+   */
   rows: readonly KeywordRow[] | null;
 }
 
 type KeywordRow = NonNullable<RpcInputs["ads"]["startSetup"]["keywordData"]>[number];
 
-/** What the last file contained, and what it replaced. Forgotten as soon as the user edits the keywords. */
+/**
+ * What the last keyword file contained, and the values that it replaced, for "Undo". Forgotten as soon as the user
+ * edits the keywords.
+ */
 interface ReadKeywords {
   report: string;
   summary: string;

@@ -10,14 +10,17 @@ export interface AdsRunProps {
   onTryAgain: (asked: Asked) => void;
 }
 
-/** Returns the status and the result of a Google Ads run. The result comes from the item as soon as the item has it. */
+/**
+ * Returns the status and the result of a Google Ads run. Until the item has the result, takes it from the server's
+ * report on the run.
+ */
 export function useAdsRun(item: CoworkItem) {
   const jobId = liveJobId(item);
   const live = rpc.ads.review.useQuery(jobId ? { jobId } : skipToken, jobPolling);
   return { live, output: item.output ?? live.data?.result, ...jobViewOf(item, live) };
 }
 
-/** Removes the words that all titles of this kind start with. */
+/** Returns an item's title without the words that all titles of its kind start with, such as "Google Ads · ". */
 export function nameIn(title: string, beginning: string): string {
   return title.startsWith(beginning) ? title.slice(beginning.length) : title;
 }

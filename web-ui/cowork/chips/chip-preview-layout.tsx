@@ -21,7 +21,7 @@ const POLL_MS = 15_000;
 
 interface ChipPreviewLayoutProps {
   chipId: string;
-  /** Whether the form alone fills a wide dialog. */
+  /** Whether the dialog stays wide even if there is nothing to show next to the form. */
   isWide?: boolean;
   /** Shown next to the form, above the preview. */
   beside?: ReactNode;

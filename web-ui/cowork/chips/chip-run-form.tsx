@@ -27,7 +27,10 @@ type RunInput = RpcInputs["coworker"]["runChip"];
 
 const NOWHERE = "This chip has no destination for its results. Its author has to choose one.";
 
-/** The state of a chip's form and its run. The form keeps its content until a run has started. */
+/**
+ * Returns the state of a chip's form, and the function that runs the chip. The form keeps its content until a run has
+ * started.
+ */
 export function useChipRun({ chipId, inputs, result }: ChipToRun, onStarted: (itemId: string) => void) {
   const element = useRef<HTMLFormElement>(null);
   const startKey = `chip ${chipId}`;

@@ -31,7 +31,7 @@ export interface DepartmentTalk {
 type Answered = Omit<DepartmentTalk, "correction" | "answered">;
 const UNANSWERED: Answered = { question: "", answer: null, failure: null, isCorrected: false };
 
-/** The last answers by chip. Kept while the dialog is closed, because an answer takes minutes, and across reloads. */
+/** The last answers by chip. They stay when the dialog closes or the page reloads, because an answer takes minutes. */
 const answers = new KeptState<Record<string, Answered | undefined>>({});
 const drawer = new UnsavedStorage("department answers", () =>
   Object.entries(answers.get()).flatMap(([name, value]) =>

@@ -57,11 +57,11 @@ export function DepartmentChipsDialog({ onClose }: Pick<WorkflowProps, "onClose"
 
 const TOO_LONG = `At most ${MAX_CHIP_QUESTION.toLocaleString("en")} characters. Take out what it doesn't need to know.`;
 
-/** The chips whose dialog is open. */
+/** The ids of the chips whose dialog is open. Their answers need no notice. */
 const openChips = new Set<string>();
 const noticeOf = (id: string) => `department ${id}`;
 
-/** Opens the answer on whatever screen the user is. */
+/** Opens the chip's dialog with the answer, whatever screen the user is on. */
 function openAnswer(chip: ChipSkill): void {
   void askInDialog<void>((close) => (
     <DepartmentChipDialog chip={chip} onBack={() => close()} onClose={() => close()} />
@@ -141,7 +141,7 @@ function DepartmentAnswer({ chipId, talk, answer, isBusy }: DepartmentAnswerProp
   const age = dataAsOf ? `Data as of ${dataAsOf}.` : "The chip did not say how current its data is.";
   return (
     <div className="flex flex-col gap-4 border-t border-hairline pt-5">
-      {/* The question that was answered. The field may already contain the next one. */}
+      {/* Show the question that was answered, because the field may already contain the next one. */}
       <p className="font-semibold wrap-anywhere whitespace-pre-wrap">{talk.answered}</p>
       <MarkdownBlock text={answer.answer} />
       <p className="text-label text-faint">

@@ -21,7 +21,7 @@ export function saveFavouriteChips(ids: readonly string[]): void {
   writeStored(KEY, JSON.stringify(ids.slice(0, MAX_FAVOURITE_CHIPS)));
 }
 
-/** Returns null if the user can't pin any more chips. */
+/** Pins a chip, or unpins it if it is pinned. Returns null if the user can't pin any more chips. */
 export function toggleFavourite(ids: readonly string[], id: string): string[] | null {
   if (ids.includes(id)) return ids.filter((other) => other !== id);
   return ids.length < MAX_FAVOURITE_CHIPS ? [...ids, id] : null;

@@ -107,7 +107,7 @@ export function defaultResultChoice(offer: Offer): ResultChoice | null {
   return format ? choiceOf(offer, format) : null;
 }
 
-/** Changes the format, and keeps the destination if the new format allows it. */
+/** Changes the format. If the new format doesn't allow the chosen destination, also changes that. */
 export function withFormat(
   offer: Offer,
   choice: ResultChoice | null,

@@ -88,7 +88,7 @@ function Favourites({ categories, onOpen }: Pick<MarketingChipsDialogProps, "cat
       description: skill.description || `${categoryLabel(id)} · ${skill.label}`,
     })),
   );
-  /** Pinned chips can only be shown once the catalog has loaded. */
+  /** Whether the pinned chips can be shown. That needs the catalog, which may still be loading. */
   const isKnown = categories.length > 0;
   const pinned = stored.flatMap((id) => entries.find(({ skill }) => skill.id === id) ?? []);
   const pinnedIds = pinned.map(({ skill }) => skill.id);

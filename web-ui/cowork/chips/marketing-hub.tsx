@@ -13,7 +13,7 @@ import { MarketingChipsDialog } from "./marketing-chips-dialog.js";
 type View = { kind: "hub" } | { kind: "category"; category: ChipCategory } | ChipTarget;
 
 const HUB: View = { kind: "hub" };
-/** After this, the app's own workflows are shown without waiting for the chip catalog. */
+/** How long to wait for the chip catalog before showing the app's own workflows without it. */
 const PATIENCE_MS = 2_000;
 const hasScreen = (view: string) => Object.hasOwn(chipScreens, view);
 

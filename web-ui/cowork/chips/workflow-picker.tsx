@@ -30,7 +30,10 @@ export function WorkflowPicker({ onPick, className }: WorkflowPickerProps) {
   );
 }
 
-/** `isKnown` is true once everything is loaded that can add or remove a button. */
+/**
+ * Returns what decides which workflows are offered. `isKnown` is true once everything is loaded that can add or remove
+ * a button.
+ */
 function useWorkflowOffer(): WorkflowOffer & { isKnown: boolean } {
   const features = rpc.capabilities.features.useQuery(undefined, FRESH);
   const marketing = rpc.capabilities.catalog.useQuery({ family: "marketing" }, FRESH);

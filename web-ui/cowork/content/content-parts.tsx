@@ -11,7 +11,7 @@ export function SafeLink({ url, children }: { url: string; children: ReactNode }
   );
 }
 
-/** Lines whose order never changes, so their position can be their key. Two lines may have the same text. */
+/** Lines whose order never changes. Their position is their key, because two lines may have the same text. */
 export function Lines({ texts, className }: { texts: readonly string[]; className?: string }) {
   return texts.map((text, at) => (
     // biome-ignore lint/suspicious/noArrayIndexKey: see above.

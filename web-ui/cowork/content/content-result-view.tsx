@@ -36,7 +36,7 @@ import { EditingPassesSection, ResearchSection } from "./research-sections.js";
 
 type Output = Record<string, unknown>;
 
-/** Shows a finished text or audit, made by any version of its chip. */
+/** Shows a text or an audit that an agent has made, even if it came from an old version of its chip. */
 export function ContentResultView({ item, onClose }: Pick<ItemViewProps, "item" | "onClose">) {
   const [asked, ask] = useState<Asked | null>(null);
   const tryAgain = async () => ask(await readAsked(item));
@@ -213,7 +213,7 @@ const AUDIT_TITLE = " · Conversion audit";
 /** Buttons to copy and export an audit. Its text is created here, because an audit stores none. */
 function AuditButtons({ item, output }: { item: CoworkItem; output: Output }) {
   const { id, title, input } = item;
-  // The user may have renamed the item. Its title then doesn't name the account.
+  // If the user has renamed the item, use the account's id, because the title no longer names the account.
   const account = title.endsWith(AUDIT_TITLE)
     ? title.slice(0, -AUDIT_TITLE.length)
     : textOf(recordOf(input).accountId);

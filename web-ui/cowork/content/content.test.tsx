@@ -55,7 +55,7 @@ const whole = {
   portalUrl: "https://portal.example",
 };
 
-/** By field: text that is only on the screen because of that field. */
+/** For each field of a result, a text that is only on the screen because of that field. */
 const traces: Record<keyof typeof whole, string> = {
   body: "The main text",
   subject: "A subject",

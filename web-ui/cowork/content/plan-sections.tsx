@@ -14,8 +14,8 @@ interface RowsProps {
 }
 
 /**
- * The last cell of a row is a number. Only the first cell may break within words, otherwise the browser would squeeze
- * the narrow cells.
+ * Shows a table whose last column has numbers. Only the first cell of a row may break within words, otherwise the
+ * browser would squeeze the narrow cells.
  */
 function Rows({ label, rows }: RowsProps) {
   return (

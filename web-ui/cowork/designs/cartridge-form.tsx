@@ -26,7 +26,10 @@ interface CartridgeFormProps {
   draft: Draft<StudioArgs>;
 }
 
-/** Lets the user choose a cartridge, and shows the inputs that it needs. */
+/**
+ * Lets the user choose a cartridge, which is a kind of file that the studio can make, and shows the inputs that it
+ * needs.
+ */
 export function CartridgeForm({ cartridges, cartridge, args, draft }: CartridgeFormProps) {
   return (
     <div className="flex flex-col gap-4 pb-2">

@@ -61,10 +61,7 @@ export class DesignForm {
     });
   }
 
-  /**
-   * Uploads a file from Google Drive. Throws if that fails, and the list that the user picked the file from shows the
-   * error.
-   */
+  /** Uploads a file from Google Drive. Throws if that fails, because the list of Drive files shows the error itself. */
   async takeDriveFile({ id, name, mimeType }: DriveFile): Promise<void> {
     const answer = this.answerLater();
     const example = await server.drive.toUpload.mutate({ id, name, mimeType }, longCall);
@@ -97,7 +94,10 @@ export class DesignForm {
     });
   }
 
-  /** Returns whether an agent has started. If not, tells the user why, and keeps the brief for another try. */
+  /**
+   * Has an agent create the design. Returns whether the agent has started. If not, tells the user why, and keeps the
+   * brief for another try.
+   */
   async start(design: NewDesign): Promise<boolean> {
     const isStarted = await runOnceAtATime(this.nameOf("start"), () =>
       startWork({

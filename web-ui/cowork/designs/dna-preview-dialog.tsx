@@ -49,7 +49,7 @@ export function DnaPreviewDialog({ item, onClose }: DnaPreviewDialogProps) {
       open
       size={hasFailed ? "lg" : "xl"}
       title={item.title || "Design preview"}
-      // A design fills the height below the header. A message alone needs no tall dialog.
+      // Make the dialog tall only if it shows a design, because a message alone needs little height.
       className="has-[iframe]:h-[85vh]"
       onClose={onClose}
       footer={
@@ -196,7 +196,7 @@ function Preview({ cardRef, card, title }: PreviewProps) {
       </div>
       <FeatureGateReason subject="Publishing designs" reason={publishing.reason} />
       <Failure>{publish.failure}</Failure>
-      {/* Each version has its own mail, so a new version must check again. */}
+      {/* The key makes `PublishedAt` check again for each new version whether a mail to the client is waiting. */}
       <PublishedAt key={card.previewVersion} card={card} />
       <iframe
         key={frame}
@@ -212,7 +212,7 @@ function Preview({ cardRef, card, title }: PreviewProps) {
   );
 }
 
-/** The public address, and the one where the client can comment. */
+/** Shows the design's public address, and the one where the client can comment. */
 function PublishedAt({ card }: { card: DesignCard }) {
   const reviews = useFeatureGate("reviewLinks");
   const gates = rpc.connections.gates.useQuery(undefined, { staleTime: GATES_FRESH_MS }).data;

@@ -45,7 +45,7 @@ interface ExampleFieldsProps {
   isUploading: boolean;
 }
 
-/** The files that a design should follow, and how to use them and their colours. */
+/** Lets the user choose files that a design should follow, and how to use them and the brand's colours. */
 export function ExampleFields({ form, design, isUploading }: ExampleFieldsProps) {
   const { example, exampleMode, paletteIntent } = design;
   const [isDriveOpen, setDriveOpen] = useState(false);

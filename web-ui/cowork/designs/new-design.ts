@@ -14,7 +14,7 @@ import type { RpcInputs } from "../../kit/rpc.js";
 /** The two texts that an agent can improve. */
 export interface BrandTexts {
   brandDescription: string;
-  /** Includes where the brand is heading. */
+  /** Also contains the brand's plans for the future. */
   brandVision: string;
 }
 
@@ -33,7 +33,7 @@ export interface NewDesign extends BrandTexts {
   example: Example | null;
   exampleMode: ExampleMode;
   paletteIntent: PaletteIntent;
-  /** The brand's texts before an agent improved them. */
+  /** The brand's texts before an agent improved them, for "Undo". Null if there is nothing to undo. */
   before: Partial<BrandTexts> | null;
 }
 
@@ -53,7 +53,7 @@ export const EMPTY_DESIGN: NewDesign = {
 
 type Profile = Pick<ClientBrand, "name" | "description" | "vision" | "future" | "competitors">;
 
-/** Returns a new design with what the client's brand profile says. */
+/** Returns a new design that is filled in from the client's brand profile. */
 export function designOfProfile({ name, description, vision, future, competitors }: Profile): NewDesign {
   return {
     ...EMPTY_DESIGN,

@@ -27,7 +27,7 @@ const BUILD_TYPES: Record<BuildType, string> = {
 
 interface NewDnaDesignDialogProps {
   onClose: () => void;
-  /** A design that failed to start. */
+  /** A design that failed to start. The form then begins with its request. */
   item?: CoworkItem;
   /** Opens the studio instead, to make an image for the brand from this text. */
   onGenerateAsset?: (text: string) => void;

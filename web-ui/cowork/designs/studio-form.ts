@@ -3,7 +3,7 @@ import type { RpcOutputs } from "../../kit/rpc.js";
 export type Cartridge = RpcOutputs["studio"]["manifest"]["cartridges"][number];
 export type CartridgeInput = Cartridge["inputs"][number];
 
-/** Values by the names of their inputs. */
+/** What the user has entered into a cartridge's form, by input name. */
 export type StudioArgs = Record<string, string>;
 
 const MAX_IMAGE_BYTES = 10 * 1024 * 1024;
@@ -24,7 +24,7 @@ export function canGenerate(cartridge: Cartridge | undefined, args: StudioArgs):
   return cartridge?.inputs.every(({ name, required }) => !required || argOf(args, name).trim()) ?? false;
 }
 
-/** Returns the image as a data URL. */
+/** Returns the image as a data URL. Throws if it is too large or can't be read. */
 export async function readPicture(file: File): Promise<string> {
   if (file.size > MAX_IMAGE_BYTES) throw new Error("Image is too large (max 10MB).");
   return new Promise((resolve, reject) => {

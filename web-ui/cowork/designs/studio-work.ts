@@ -37,7 +37,7 @@ export const studioWork = new KeptState<StudioWork>({
 /** Identifies the prompt field, so that "Undo" can restore an earlier prompt. */
 export const PICTURE_PROMPT = "studio: prompt";
 
-/** Fills the form with a prompt. "Undo" brings back the text that was there before. */
+/** Chooses a cartridge and fills in its form. "Undo" brings back the prompt that was there before. */
 export function openStudioWork(cartridgeId: string, args: StudioArgs): void {
   const entry = studioDrafts.entryOf(cartridgeId);
   const waiting = entry.edits.typed.prompt ?? "";
@@ -57,7 +57,10 @@ export function choosePicture(name: string, picture: Picture | undefined): void 
 
 export const GENERATE = "studio: generate";
 
-/** Each asset costs money, so it belongs to an item in Recent work and isn't lost if the dialog closes. */
+/**
+ * Has the studio make an asset. It costs money, so it belongs to an item in Recent work and isn't lost if the dialog
+ * closes.
+ */
 export function generateAsset({ id, label, outExt = "" }: Cartridge, typed: StudioArgs): Promise<unknown> {
   return runOnceAtATime(GENERATE, async () => {
     const { pictures } = studioWork.get();

@@ -4,7 +4,7 @@ import { pageCache } from "../../shell/page-cache.js";
 import { reportPublishProblems } from "../../shell/publish/report-publish-problems.js";
 import { usePublishDialog } from "../../shell/publish/use-publish-dialog.js";
 
-/** Publishes the design of a card from its preview. */
+/** Returns the state of the dialog that publishes a card's design, and why the last attempt failed. */
 export function useDesignPublish(card: { slug: string; cardId: string }) {
   const [failure, setFailure] = useState("");
   const publish = usePublishDialog(card, {

@@ -5,8 +5,8 @@ import { showToast } from "../../kit/toast-store.js";
 import type { CoworkItem } from "../../shell/cowork/cowork-items.js";
 
 /**
- * The request of a failed run, to fill in its form again. Its changes are stored with that item, apart from the form
- * for new requests.
+ * The request of a failed run, which fills in the run's form again. What the user then changes is stored separately
+ * from the form for new requests.
  */
 export interface Asked {
   itemId: string;
@@ -14,7 +14,7 @@ export interface Asked {
   request: JsonObject;
 }
 
-/** If the request can't be read, tells the user and returns null. */
+/** Returns the request of an item's run. If it can't be read, tells the user and returns null. */
 export async function readAsked({ id: itemId }: Pick<CoworkItem, "id">): Promise<Asked | null> {
   try {
     const request = await server.coworker.runRequest.query({ itemId });

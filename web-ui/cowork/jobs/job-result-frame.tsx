@@ -13,7 +13,7 @@ interface JobResultFrameProps {
   item: CoworkItem;
   onClose: () => void;
   live: LiveJob;
-  /** An extra sentence while the run continues, shown before the last one. */
+  /** An extra sentence that is shown while the run continues, for example why it takes minutes. */
   note?: string | undefined;
   actions?: ReactNode;
   /** Opens the form again with the request of the failed run. */

@@ -32,7 +32,9 @@ export function requestOf(item: CoworkItem): RunRequest {
 
 type RunRequest = Extract<CoworkItem, { kind: "tracked-run" }>["input"];
 
-/** Undefined once the run has ended, because the item then has the result. */
+/**
+ * Returns the id by which a run can be polled. Undefined once the run has ended, because the item then has the result.
+ */
 export function liveJobId(item: CoworkItem): string | undefined {
   return item.status === "working" ? requestOf(item).jobId : undefined;
 }

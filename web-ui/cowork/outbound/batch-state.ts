@@ -31,7 +31,9 @@ const EMPTY: BatchForm = {
 
 const drafts = new DraftKind<BatchForm>("outbound-batch", { startsSomething: true });
 
-/** The answers of the last batch. The next one usually differs only in its prospects. */
+/**
+ * The answers of the last batch. They fill in the form for the next one, which usually differs only in its prospects.
+ */
 const lastBatch = storedValue<BatchForm>("plenara:outbound-batch", (stored) => {
   const { projectId, ...answers } = recordOf(stored);
   const texts = Object.keys(EMPTY).map((name) => [name, textOf(answers[name])]);
@@ -41,7 +43,10 @@ const lastBatch = storedValue<BatchForm>("plenara:outbound-batch", (stored) => {
 /** The form of the next batch. It keeps its content until all cards are created. */
 export const useBatch = (): Draft<BatchForm> => useDraft(drafts, "", lastBatch.use());
 
-/** Returns the server's plan for these answers. While the user types, returns the plan for the previous text. */
+/**
+ * Returns the server's plan for these answers. While the user types, returns the plan for the previous text, and
+ * `isForPresentText` is false.
+ */
 export function useBatchPlan(answers: BatchAnswers) {
   const present = JSON.stringify(answers);
   const settled = useSettled(present);
@@ -67,7 +72,7 @@ export function useProjects() {
   return rpc.project.list.useQuery(undefined, { staleTime: 60_000 });
 }
 
-/** Null if no project is chosen, or if its board hasn't been read. */
+/** Returns the board that gets the cards. Null if no project is chosen, or if its board hasn't been read. */
 export function useBatchBoard(projectId: string | null): BatchBoard | null {
   const project = useProjects().data?.find(({ id }) => id === projectId);
   const slug = project?.id ?? "";

@@ -7,14 +7,14 @@ export interface BriefFieldRow {
   key: BriefField;
   label: string;
   placeholder: string;
-  /** Set for a text with several lines. */
+  /** The height of a field for a long text, in lines. Without it, the field has only one line. */
   rows?: number;
   type?: "date";
 }
 
 export interface BriefStep {
   title: string;
-  /** Shown above everything else. */
+  /** A short text at the top of the step. */
   intro?: string;
   fields: readonly BriefFieldRow[];
 }

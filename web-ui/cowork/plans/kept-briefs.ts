@@ -26,8 +26,8 @@ export interface KeptBrief {
 }
 
 /**
- * Returns a new brief, or that of an item whose plan is requested again. Fields that the user hasn't typed in follow
- * the chosen client's profile. `briefKey` is the item's id, or "new".
+ * Returns a new brief, or that of an item whose plan is requested again. If the business name or the audience is empty,
+ * it comes from the chosen client's profile. `briefKey` is the item's id, or "new".
  */
 export function useKeptBrief(briefKey: string, initial: PlanBrief): KeptBrief {
   const clientSlug = useTypedField(drafts.entryOf(briefKey), "clientSlug") ?? initial.texts.clientSlug;

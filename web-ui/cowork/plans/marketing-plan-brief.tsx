@@ -47,7 +47,7 @@ export function MarketingPlanBrief({ onClose, item }: MarketingPlanBriefProps) {
           type="button"
           variant="primary"
           disabled={!isComplete(brief) || isStarting}
-          // If the user double-clicks "Next", the second click ends up on this button.
+          // Ignore the second click of a double click on "Next", because it ends up on this button.
           onClick={({ detail }) => detail < 2 && void generate()}
         >
           {isStarting ? "Generating..." : "Generate plan"}

@@ -8,12 +8,12 @@ import { type BriefField, MARKETING_PLAN_STEPS } from "./brief-steps.js";
 export interface PlanBrief {
   texts: Readonly<Partial<Record<BriefField, string>>>;
   packages: readonly PlanPackage[];
-  /** In the order in which the user switched them on. The same goes for `adFormats`. */
+  /** `channels` and `adFormats` are in the order in which the user switched them on. */
   channels: readonly string[];
   adFormats: readonly string[];
 }
 
-/** A `PlanBrief` with a field for each text, so that only texts that the user typed are stored. */
+/** A `PlanBrief` with a field for each text, so that its draft only stores the texts that the user typed. */
 export type BriefFields = Partial<Record<BriefField, string>> & Omit<PlanBrief, "texts">;
 
 export const EMPTY_BRIEF: PlanBrief = { texts: {}, packages: [], channels: [], adFormats: [] };

@@ -1,6 +1,6 @@
 import { DEAD_BUTTON } from "../../../common/cowork/plans/dead-button.js";
 
-/** Warns that the page's last button has no address. Shown next to what publishes the page. */
+/** Warns that the page's last button has no address. Shown next to the button that publishes the page. */
 export function DeadButtonNote({ html }: { html: string }) {
   if (!html.includes(DEAD_BUTTON)) return null;
   return (

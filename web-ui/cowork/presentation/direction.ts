@@ -43,7 +43,7 @@ function pickRandom<Value>(values: readonly [Value, ...Value[]]): Value {
   return values[Math.floor(Math.random() * values.length)] ?? values[0];
 }
 
-/** Chooses a random direction, but keeps the user's choice of how much moves. */
+/** Chooses the style of a presentation at random, but keeps the user's choice of how much moves. */
 export function randomDirection({ dynamism }: PresentationChoices): PresentationChoices {
   return { mood: pickRandom(MOODS), format: pickRandom(FORMATS), depth: pickRandom(DEPTHS), dynamism };
 }

@@ -1,8 +1,8 @@
 import { useMemo } from "react";
 
 /**
- * Makes links such as "#landing" work in the preview. A frame that shows a text uses the address of the page around it,
- * so such a link would load the whole application inside the frame.
+ * Makes links such as "#landing" work in the preview. A frame with `srcDoc` resolves links against the address of the
+ * page around it, so such a link would load the whole application inside the frame.
  */
 export function withOwnAddress(html: string): string {
   return html.replace(/<head\b[^>]*>/i, (head) => `${head}<base href="about:srcdoc">`);

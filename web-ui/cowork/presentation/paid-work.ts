@@ -44,7 +44,8 @@ function make(name: string, readyText: string, ask: () => Promise<unknown>): Pro
     } catch (error) {
       showToast(errorSentence(error), "error");
     }
-    // Otherwise the page's old version of the item would still say that it is being made.
+    // Load the item again, even after an error, otherwise the page would still show that the scene or kit is being
+    // made.
     await refreshCowork();
   });
 }

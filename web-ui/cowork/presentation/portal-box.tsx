@@ -18,7 +18,7 @@ interface PortalBoxProps {
   itemId: string;
   plan: PlanOutput;
   choices: PresentationChoices;
-  /** False for a proposal without a plan. It has no slide with a button. */
+  /** Whether the item has a presentation, whose last slide has a button. False for a proposal without a plan. */
   hasDeck: boolean;
   /** The client whose page is at the published address, if that isn't the current client. */
   formerClient: string | undefined;

@@ -7,12 +7,15 @@ import { showToast } from "../../kit/toast-store.js";
 import { useAction } from "../../kit/use-action.js";
 import { pageCache } from "../../shell/page-cache.js";
 
-/** Returns the presentation as it was last built, with the images and films that the plan has got since. */
+/**
+ * Returns the presentation as it was last built, with the images and films that the plan has got since, and the action
+ * that builds it again.
+ */
 export function useDeck(itemId: string, isWanted: boolean, plan: PlanOutput) {
   const { presentationHtml } = pageCache.coworker;
   const stored = rpc.coworker.presentationHtml.useQuery(isWanted ? { itemId } : skipToken, { staleTime: 0 });
   const show = async ({ html }: { html: string }) => {
-    // A request that is still running may return the previous page.
+    // Cancel a request that is still running, because it may return the previous page.
     await presentationHtml.cancel({ itemId });
     presentationHtml.setData({ itemId }, { html });
   };

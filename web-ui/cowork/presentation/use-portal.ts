@@ -12,8 +12,8 @@ import { mediaOf } from "./use-deck.js";
 type PublishChoice = Pick<RpcInputs["coworker"]["publishPortal"], "formerClient" | "hasNewAddress">;
 
 /**
- * Returns the client's page once it is built. Builds it again when the item changes, for example when it gets
- * advertisements.
+ * Returns the client's page, and the functions that build and publish it. Once built, the page is built again whenever
+ * the item changes, for example when it gets advertisements.
  */
 export function usePortal(itemId: string, plan: PlanOutput) {
   const [html, show] = useState<string | null>(null);
@@ -25,7 +25,7 @@ export function usePortal(itemId: string, plan: PlanOutput) {
     last.current = mine;
     setBuilding(true);
     const built = await newestPage(itemId, choices);
-    // If another build has started since, that one shows its result.
+    // Ignore this page if another build has started since, because that one shows its own.
     if (last.current === mine) {
       setBuilding(false);
       if (built !== null) show(built);
@@ -57,8 +57,8 @@ export function usePortal(itemId: string, plan: PlanOutput) {
 }
 
 /**
- * Builds the page with the texts that the user typed last. The click on the button also leaves their field, so they may
- * not be stored yet. If it fails, tells the user and returns null.
+ * Stores the texts that the user typed last, and then builds the page, because the server only uses stored texts. If it
+ * fails, tells the user and returns null.
  */
 async function newestPage(itemId: string, choices: PresentationChoices): Promise<string | null> {
   const { landing, button, radio } = builderTexts(itemId);

@@ -32,8 +32,8 @@ export interface IntakeState {
   /** Why the stored draft can't be shown. */
   problem: string | null;
   /**
-   * The current values of fields that somebody else has changed too, by names such as "overview.launchDate". They
-   * aren't saved until the user has chosen a version.
+   * Other people's values for fields that the user has changed too, by names such as "overview.launchDate". These
+   * fields aren't saved until the user has chosen a version.
    */
   theirs: Readonly<Record<string, unknown>>;
 }
@@ -41,12 +41,12 @@ export interface IntakeState {
 type SaveRequest = RpcInputs["coworker"]["saveProposalDraft"];
 type Content = SaveRequest["content"];
 
-/** The unsaved changes that a closing page leaves for the next one. */
+/** Unsaved changes in the form in which the browser stores them when the app's page is closed or reloaded. */
 interface LeftRequest extends SaveRequest {
   unsure: readonly Partial<Content>[];
 }
 
-/** The unsaved changes that an earlier page has left. */
+/** Unsaved changes that were stored when the app's page was last closed or reloaded. */
 interface LeftIntake {
   form: IntakeForm;
   stored: IntakeForm | null;
@@ -55,7 +55,7 @@ interface LeftIntake {
 }
 
 /**
- * What the user types into a proposal. The draft continues after its dialog closes, to store the last edit. If that
+ * What the user types into a proposal. The draft outlives its dialog, so that it can store the last edit. If that
  * fails, the edit is still there when the dialog opens again.
  */
 export class IntakeDraft extends KeptState<IntakeState> {
@@ -141,7 +141,9 @@ export class IntakeDraft extends KeptState<IntakeState> {
     void this.store();
   }
 
-  /** Takes the other person's version of these fields, or of all that wait for a choice. */
+  /**
+   * Takes the other person's version of these fields. Without `paths`, does this for all fields that have two versions.
+   */
   giveUp(paths?: readonly string[]): void {
     const { form, theirs } = this.get();
     if (!form || !this.stored) return;
@@ -151,7 +153,10 @@ export class IntakeDraft extends KeptState<IntakeState> {
     void this.store();
   }
 
-  /** What the next page needs. Null if everything is stored. */
+  /**
+   * The unsaved changes, which the browser stores when the app's page is closed or reloaded. Null if everything is
+   * saved.
+   */
   get left(): { value: LeftRequest; hasFailed: boolean } | null {
     const { form, saving } = this.get();
     if (!form || !this.isUnsaved) return null;

@@ -3,7 +3,7 @@ import { type Proposal, readProposal } from "../../../common/cowork/plans/propos
 type Package = Proposal["packages"][number];
 type Phase = Proposal["timelines"][number];
 
-/** A proposal as the user types it. Each list of words is one text. */
+/** A proposal as the user types it. Lists of words, such as the locations, are one text each. */
 export interface IntakeForm extends Omit<Proposal, "overview" | "packages" | "timelines"> {
   overview: Omit<Proposal["overview"], "locations"> & { locations: string };
   packages: (Omit<Package, "inclusions"> & { inclusions: string })[];
@@ -55,7 +55,7 @@ export const EMPTY_FORM: IntakeForm = {
   creative: { approach: "" },
 };
 
-/** `path` is the name of a section, or of a field in it, such as "overview.launchDate". */
+/** Returns the value of a section, or of a field in it, such as "overview.launchDate". */
 export function valueAt(form: IntakeForm, path: string): unknown {
   return path.split(".").reduce((value: unknown, name) => Object(value)[name], form);
 }

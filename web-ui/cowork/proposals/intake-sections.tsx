@@ -11,7 +11,7 @@ interface SectionProps {
   draft: IntakeDraft;
 }
 
-/** Renders again only when this part of the form changes. */
+/** Returns one part of the form, and renders again only when that part changes. */
 function usePart<Name extends keyof IntakeForm>(draft: IntakeDraft, name: Name): IntakeForm[Name] {
   return useKeptState(draft, ({ form }) => (form ?? EMPTY_FORM)[name]);
 }

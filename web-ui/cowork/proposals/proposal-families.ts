@@ -4,7 +4,7 @@ import type { RpcOutputs } from "../../kit/rpc.js";
 type Group = RpcOutputs["capabilities"]["catalog"]["groups"][number];
 export type Deliverable = Group["skills"][number];
 
-/** Documents of one kind, such as the technical ones. */
+/** Documents of one kind that can accompany a proposal, such as the technical ones. */
 export interface ProposalFamily {
   id: string;
   deliverables: readonly Deliverable[];

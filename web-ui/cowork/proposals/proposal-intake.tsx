@@ -84,11 +84,11 @@ export function ProposalIntake({ item: opened, onClose }: ProposalIntakeProps) {
     return () => window.removeEventListener("focus", onFocus);
   }, [draft]);
   const present = async () => {
-    // The portal is built from what is stored. A price that isn't stored yet would be missing there.
+    // Store the last edits first, because the portal is built from the stored proposal.
     if (!(await draft.store())) return;
     setPresenting(true);
-    // The portal warns if it would replace another client's page. For that, the item must have the name that was typed
-    // last.
+    // Load the item again, because the portal needs the latest client name to warn the user before it replaces another
+    // client's page.
     void refreshCowork();
   };
   const footer = (

@@ -30,7 +30,7 @@ export function RowListEditor<Row extends TextRow>(props: RowListEditorProps<Row
   useLayoutEffect(() => {
     now.current = props;
   });
-  // These functions never change, so that typing only renders its own row again.
+  // These functions never change, so that typing only renders the edited row again.
   const edit = useCallback((index: number, key: string, text: string) => {
     const change = (row: Row, at: number) => (at === index ? { ...row, [key]: text } : row);
     now.current.onChange(now.current.rows.map(change));
@@ -76,7 +76,7 @@ interface EditedRowProps {
   row: TextRow;
   cols: readonly Column[];
   removeLabel: string;
-  /** The user has just added this row, so focus it. */
+  /** Whether the user has just added this row. Its first field then gets the focus. */
   isNew: boolean;
   onEdit: (index: number, key: string, text: string) => void;
   onRemove: (index: number) => void;

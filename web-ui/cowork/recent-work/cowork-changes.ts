@@ -8,7 +8,10 @@ import { type CoworkItem, refreshCowork } from "../../shell/cowork/cowork-items.
 import { openStudioDesign } from "../../shell/window-events.js";
 import { displayTitle } from "./titles.js";
 
-/** Makes a change and loads the lists again. If the change fails, tells the user why and returns false. */
+/**
+ * Changes Cowork's items or projects, and loads their lists again. If the change fails, tells the user why and returns
+ * false.
+ */
 export async function changeCowork(
   change: () => Promise<unknown>,
   failureText: string,

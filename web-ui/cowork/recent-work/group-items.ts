@@ -1,7 +1,7 @@
 import type { CoworkerProject } from "../../../common/records/cowork.js";
 import type { CoworkItem } from "../../shell/cowork/cowork-items.js";
 
-/** All items, those without a project ("main"), or those of the project with this id. */
+/** Which items a list shows: all, those without a project ("main"), or those of the project with this id. */
 export type ProjectScope = "all" | "main" | (string & {});
 
 export interface WorkGroup {
@@ -33,7 +33,7 @@ export function activeProjects(projects: Projects): Readonly<CoworkerProject>[] 
   return projects.filter(({ archived }) => !archived);
 }
 
-/** Leaves out empty groups, except for the project that the list is filtered by. */
+/** Returns the groups of Recent work. Leaves out empty groups, except for the project that the list is filtered by. */
 export function groupRecentWork(
   items: readonly CoworkItem[],
   projects: Projects,
@@ -72,7 +72,7 @@ function newestFirst(a = "", b = ""): number {
   return a < b ? 1 : -1;
 }
 
-/** Reads the collapsed groups from the browser's storage. */
+/** Returns the collapsed groups from what the browser has stored, without invalid entries. */
 export function parseCollapsedSections(stored: Readonly<Record<string, unknown>>): Record<string, true> {
   return Object.fromEntries(
     Object.entries(stored).flatMap(([key, isCollapsed]) => (isCollapsed === true ? [[key, true]] : [])),

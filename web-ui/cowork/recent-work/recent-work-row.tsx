@@ -22,7 +22,7 @@ type Projects = readonly Readonly<CoworkerProject>[];
 interface RecentWorkRowProps {
   item: CoworkItem;
   status: CoworkStatus;
-  /** The text around the searched words. Null if the title already shows them. */
+  /** The text around the searched words. Null if nothing is searched, or if the title already shows the words. */
   snippet: string | null;
   /** What the agent asks. Empty if the question can't be read, undefined if there is none. */
   question: string | undefined;
@@ -67,7 +67,7 @@ export const RecentWorkRow = memo(function RecentWorkRow(props: RecentWorkRowPro
             className="group-hover/row:invisible group-has-focus-visible/row:invisible group-data-open/row:invisible"
           />
           {about && <span className="col-span-2 col-start-2 truncate text-label text-muted">{about}</span>}
-          {/* Two lines, because the searched word is in the middle of the text. */}
+          {/* Show two lines, because the searched word is in the middle of the text and might be cut off otherwise. */}
           {snippet && (
             <span className="col-span-2 col-start-2 line-clamp-2 text-label text-muted wrap-anywhere">
               {snippet}

@@ -10,7 +10,7 @@ const meanings: Record<CoworkStatus, string> = {
   done: "Finished and dealt with: completed, sent, or exported.",
   failed: "The run errored. Open it to see why.",
 };
-/** In the order of `meanings`: first what the user is most likely to look for. */
+/** All statuses in the order of `meanings`, which starts with those that the user is most likely to look for. */
 const statuses = Object.keys(meanings).filter((key): key is CoworkStatus =>
   Object.hasOwn(coworkStatusLabels, key),
 );

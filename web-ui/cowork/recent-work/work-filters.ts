@@ -4,7 +4,7 @@ export type WorkFilter = "needs-you" | "active" | "all";
 
 const WAITING: readonly CoworkStatus[] = ["needs-you", "stalled", "failed"];
 
-/** In the order of their buttons. */
+/** The filters for Recent work, in the order of their buttons. */
 export const workFilters: readonly {
   key: WorkFilter;
   label: string;

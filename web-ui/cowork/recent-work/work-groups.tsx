@@ -11,7 +11,7 @@ interface WorkGroupsProps {
   draw: (item: CoworkItem) => ReactNode;
 }
 
-/** Groups that the user can collapse. They stay collapsed after a reload. */
+/** Shows groups that the user can collapse. They stay collapsed after a reload. */
 export function WorkGroups({ groups, draw }: WorkGroupsProps) {
   const [collapsed, setCollapsed] = useState(() =>
     parseCollapsedSections(recordOf(readStored(COLLAPSED_KEY))),

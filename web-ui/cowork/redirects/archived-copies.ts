@@ -1,10 +1,10 @@
 import { useEffect, useState } from "react";
 import { type RpcOutputs, server } from "../../kit/rpc.js";
 
-/** Null if the archive has no copy. "unknown" if it didn't answer. */
+/** A copy of a page in a public web archive. Null if the archive has none, "unknown" if it didn't answer. */
 export type ArchivedCopy = RpcOutputs["seo"]["archived"] | "unknown";
 
-/** The archive refuses clients that send many requests at once. */
+/** The number of requests at the same time. The archive refuses clients that send many at once. */
 const AT_ONCE = 4;
 
 const known = new Map<string, Promise<ArchivedCopy>>();

@@ -3,7 +3,10 @@ import { DraftKind } from "../../kit/forms/drafts.js";
 
 export const NO_DEAD_URLS = { urls: "", useArchive: false };
 
-/** The typed addresses, by the project that they belonged to. The name is empty until the user has chosen a project. */
+/**
+ * The addresses that the user has typed, by the id of the selected project. The id is empty until the user has chosen
+ * one.
+ */
 export const deadUrlDrafts = new DraftKind<typeof NO_DEAD_URLS>("dead-urls", { startsSomething: true });
 
 /** Moves addresses that were typed before the user chose a project to that project, unless it already has some. */
@@ -19,12 +22,15 @@ export function urlLines(text: string): string[] {
   return partsOf(text, "\n");
 }
 
-/** Search Console lists each page with its host, but only the path says what the page is about. */
+/**
+ * Removes the host from an address, because only the path says what the page is about. Search Console lists pages with
+ * their host.
+ */
 function pathOf(url: string): string {
   return url.replace(/^[a-z]+:\/\/[^/]*/i, "");
 }
 
-/** Counts addresses such as "/p/1234". They contain no words to find a new page by. */
+/** Counts addresses such as "/p/1234", which contain no words by which a new page could be found. */
 export function countNumericOnly(urls: readonly string[]): number {
   return urls.filter((url) => /^\/*[^/]+\/\d{1,7}\/?$/.test(pathOf(url))).length;
 }

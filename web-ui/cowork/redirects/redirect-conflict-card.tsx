@@ -18,9 +18,9 @@ interface RedirectConflictCardProps {
   slug: string;
   siteUrl: string;
   conflict: Conflict;
-  /** Only a decision that still applies. */
+  /** The user's decision about this conflict. Undefined if there is none, or if it no longer applies. */
   decision?: Decision | undefined;
-  /** An earlier choice that is no longer in the map. */
+  /** The destination that the user had chosen, if it is no longer in the map. */
   lostChoice?: string | undefined;
 }
 

@@ -16,7 +16,7 @@ type Decisions = RpcOutputs["seo"]["listDecisions"];
 const PORTION = 40;
 
 export interface KnownDecisions {
-  /** Null until the decisions have been read, and without a project. */
+  /** The decisions by the id of their finding. Null until they have been read, and if no project is chosen. */
   byFinding: ReadonlyMap<string, Decisions[number]> | null;
   problem: string | null;
 }
@@ -44,8 +44,8 @@ export function heldDecision(
   const { action, custom, destination: chosen } = decision;
   if (action !== "redirect" || custom || candidates.some(({ destination }) => destination === chosen))
     return decision;
-  // The decision may contain a full address, because the map only lists pages as paths once the site's address is
-  // known.
+  // Compare full addresses, because the decision may contain one. The map only lists pages as paths once the site's
+  // address is known.
   const address = pageAddress(siteUrl, chosen);
   const now = address && candidates.find(({ destination }) => pageAddress(siteUrl, destination) === address);
   return now ? { ...decision, destination: now.destination } : null;

@@ -4,7 +4,7 @@ import type { ByHand } from "./redirect-map.js";
 
 interface ExportBoxProps {
   ref: Ref<HTMLElement>;
-  /** Null if the decisions can't be read. */
+  /** The number of conflicts. Null if the decisions about them can't be read. */
   conflicts: number | null;
   undecided: number;
   byHand: ByHand | null;

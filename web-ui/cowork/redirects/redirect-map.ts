@@ -31,13 +31,13 @@ export const isNothingLeft = (left: ByHand | null): boolean =>
 interface MapFields {
   projectId: string | null;
   siteUrl: string;
-  /** The project whose map was read with this site. */
+  /** The project that the site belongs to. Null if that isn't known. */
   siteOf: string | null;
   pasted: string;
 }
 
 interface MapWork {
-  /** Chosen by the user, or stored from an earlier time. */
+  /** The files that the user has chosen, or those that were stored with the project earlier. */
   files: MapFile[];
   /** The files that were read last, and the result. */
   read: { files: MapFile[]; analysis: MapAnalysis; hadSite: boolean } | null;
@@ -52,8 +52,8 @@ const drafts = new DraftKind<MapFields>("redirect-map", { startsSomething: true 
 const typed = drafts.entryOf("");
 
 /**
- * Kept until the page is reloaded, because starting a check closes the dialog, and the user's next question is usually
- * about the same map.
+ * The open map. It stays until the page is reloaded, because starting a check closes the dialog, and the user's next
+ * question is usually about the same map.
  */
 const work = new KeptState<MapWork>({ files: [], read: null, byHand: null });
 
@@ -74,8 +74,8 @@ export function beginExport(): (byHand: ByHand) => void {
 export const typeInMap = (fields: Partial<MapFields>) => typed.change(fields);
 
 /**
- * Adds the addresses of a failed run after those that were typed since. Their field is only visible once the map has
- * been read.
+ * Adds the addresses of a failed run to the form, after those that were typed since. If the form isn't visible because
+ * no map has been read, tells the user to read the map again.
  */
 export function restoreDeadUrls(urls: readonly string[], useArchive: boolean): void {
   const entry = deadUrlDrafts.entryOf(typed.edits.typed.projectId ?? "");
@@ -146,7 +146,10 @@ export function readMap(files: MapFile[], siteUrl: string): Promise<unknown> {
   });
 }
 
-/** Chooses the project that the map belongs to. Also stores the open map there, so that the user finds it next time. */
+/**
+ * Chooses the project that the map belongs to. Also stores an open map in that project, so that the user finds it next
+ * time.
+ */
 export function chooseProject(projectId: string | null): void {
   const { siteOf, siteUrl = "" } = typed.edits.typed;
   const isOther = Boolean(siteOf && projectId !== siteOf);
@@ -167,12 +170,12 @@ async function keep(slug: string, files: MapFile[], siteUrl: string): Promise<vo
     if (saved) forgetPasted(files);
     else showToast("Read, but too large to keep — you will need the files again next time.", "info");
   } catch {
-    // The map has been read anyway. The user only needs the files again next time.
+    // Ignore this, because the map has been read anyway. The user only needs the files again next time.
   }
   void pageCache.seo.storedMap.invalidate();
 }
 
-/** Empties the field, because the pasted map is now one of the project's files. */
+/** Empties the field for a pasted map once that map is one of the project's files. */
 function forgetPasted(files: readonly MapFile[]): void {
   const { pasted } = typed.edits.typed;
   if (files.some(({ name, text }) => name === PASTED && text === pasted)) typeInMap({ pasted: "" });

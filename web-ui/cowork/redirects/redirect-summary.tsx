@@ -64,7 +64,8 @@ export function MapChecks({ files, siteUrl, onStarted }: MapChecksProps) {
   const input = { ...withLongestFirst(files), siteUrl };
   const check = () =>
     runOnceAtATime(CHECK, async () => {
-      // All pasted maps would have the same name. A run without a name is labelled with its number of rules instead.
+      // Leave out pasted maps, because they would all have the same name. A run without a name is labelled with its
+      // number of rules instead.
       const label = files.flatMap(({ name }) => (name === PASTED ? [] : [name])).join(", ");
       const hasStarted = await startWork({
         begin: () => server.seo.startDestinationCheck.mutate({ ...input, label }, longCall),

@@ -73,7 +73,8 @@ function ReadMap({ map, read, onBack, onClose }: ReadMapProps) {
   const element = useRef<HTMLDivElement>(null);
   const decisions = useDecisions(projectId);
   const { conflicts } = analysis;
-  // If the decisions can't be read, all conflicts look undecided. Don't ask the user to decide them again.
+  // If the decisions can't be read, all conflicts look undecided. `undecided` is 0 then, so that the user isn't asked
+  // to decide them again.
   const isDecided = (conflict: (typeof conflicts)[number]) => {
     const decision = decisions.byFinding?.get(conflict.findingId);
     return decision !== undefined && heldDecision(decision, conflict, siteUrl) !== null;

@@ -23,7 +23,10 @@ import { restoreDeadUrls } from "./redirect-map.js";
 type Props = Pick<ItemViewProps, "item" | "onClose">;
 type SeoItemViewProps = Pick<ItemViewProps, "item" | "onClose" | "onOpenWorkflow">;
 
-/** Shows a run of the search tools. */
+/**
+ * Shows a run that found new destinations for dead addresses, classified pages, or checked the destinations of
+ * redirects.
+ */
 export function SeoItemView({ item, onClose, onOpenWorkflow }: SeoItemViewProps) {
   const { kind } = requestOf(item);
   const [asked, ask] = useState<Asked | null>(null);
@@ -47,7 +50,7 @@ function DestinationCheckResult({ item, onClose }: Props) {
   const remaining = live.data?.remaining;
   const { summary, broken, truncated } = readDestinationCheck(item.output ?? live.data);
   const isOver = item.status === "done" || live.data?.status === "done";
-  // If the summary has more lines, they list pages that couldn't be checked.
+  // Whether all pages could be checked. If not, the summary has more lines, which list the unchecked pages.
   const isWhole = !summary.includes("\n");
   const note =
     remaining && remaining.pending > 0

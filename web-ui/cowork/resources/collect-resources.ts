@@ -13,15 +13,15 @@ export interface Resource {
   kind: ResourceKind;
   label: string;
   itemId: string;
-  /** Only drafts and sources have one. */
+  /** The address to open. Only drafts and sources have one. */
   href?: string;
   /** The format of an export that can be made again. The file of any other export can only be opened from its item. */
   exportKind?: "markdown" | "docx";
-  /** An export among the files of its run. */
+  /** The exported file, if it is among the files of its run. */
   file?: SavedRunFile;
 }
 
-/** In the order of their groups. */
+/** The kinds of resources, in the order in which they are listed. */
 export const resourceKinds: readonly { kind: ResourceKind; heading: string; icon: IconName }[] = [
   { kind: "draft", heading: "Drafts", icon: "envelope" },
   { kind: "source", heading: "Sources", icon: "link" },

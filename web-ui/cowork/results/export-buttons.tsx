@@ -16,13 +16,14 @@ interface Draft {
 export interface GoogleDocExport {
   isExporting: boolean;
   url: string | undefined;
-  /** Set if an export from here has ended without a document. */
+  /** Explains why the last export from here created no document. Undefined if there is no such failure. */
   failure: string | undefined;
   start: () => void;
 }
 
 /**
- * Exports an item to Google Docs. That takes half a minute, and every window with this item shows that it is running.
+ * Returns the state of an item's export to Google Docs, and the function that starts it. An export takes half a minute,
+ * and every window with this item shows that it is running.
  */
 export function useGoogleDocExport(itemId: string, draft?: Draft): GoogleDocExport {
   const item = useCoworkItem(itemId);

@@ -7,7 +7,7 @@ import { GoogleDocButton, useGoogleDocExport, WordButton } from "./export-button
 interface ResultPageProps {
   title: string;
   itemId?: string | undefined;
-  /** Markdown. */
+  /** The result as text, to show, copy and export. */
   body: string;
   /** Shown instead of `body`. Copying and exporting still use `body`. */
   view?: ReactNode;

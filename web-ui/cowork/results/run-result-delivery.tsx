@@ -29,7 +29,7 @@ import { savedRunFile } from "./saved-run-file.js";
 
 export interface RunResultDeliveryProps {
   item: CoworkItem;
-  /** Undefined until they are known. */
+  /** The files of the run. Undefined until they are known. */
   files: RpcOutputs["coworker"]["sessionStatus"]["files"] | undefined;
 }
 
@@ -69,7 +69,7 @@ export function RunResultDelivery({ item, files }: RunResultDeliveryProps) {
         path,
         asPage: contentType === "text/html",
       };
-      // Bypasses the cache, where a large file would stay.
+      // Don't use the cache, because a large file would stay in it.
       const { base64 } = await server.coworker.downloadSessionFile.query(request);
       show({ contentType, base64, title: FILE_TITLES[contentType] });
     } catch (error) {
@@ -99,7 +99,7 @@ export function RunResultDelivery({ item, files }: RunResultDeliveryProps) {
         ref={button}
         type="button"
         size="sm"
-        // If there is a PDF already, the button that opens it is more important.
+        // If there is a PDF already, this button is less prominent than the one that opens the PDF.
         variant={delivery?.kind === "pdf" ? "ghost" : "secondary"}
         disabled={!resultFile || isBusy}
         onClick={() => void deliver()}

@@ -16,7 +16,9 @@ interface ChatComposerProps {
   onStarted: (itemId: string) => void;
 }
 
-/** Where the user starts a chat. They can type the next request while an agent starts on this one. */
+/**
+ * The field where the user starts a chat. They can type the next request while the agent for the last one is starting.
+ */
 export function ChatComposer({ field, onStarted }: ChatComposerProps) {
   const box = useRef<HTMLDivElement>(null);
   const { text, inFlight, type } = useDraft(NEW_CHAT);

@@ -23,7 +23,7 @@ const CoworkSessionView = onDemand(() =>
   import("../session/cowork-session-view.js").then((file) => file.CoworkSessionView),
 );
 
-/** In a narrower window, two rails would leave too little room for the middle. */
+/** In a narrower window, the rails collapse, because two open ones would leave too little room for the middle. */
 const MIN_REM_WITH_RAILS = 68;
 
 export interface CoworkerViewProps {
@@ -34,7 +34,7 @@ export interface CoworkerViewProps {
   onOpenedSiteUpdate: () => void;
 }
 
-/** The Cowork screen. Users give agents work other than code here, and find the results again. */
+/** The Cowork screen, where users give agents work other than code, and find the results again. */
 export function CoworkerView(props: CoworkerViewProps) {
   const screen = useRef<HTMLDivElement>(null);
   const isNarrow = useIsNarrow(screen, MIN_REM_WITH_RAILS);

@@ -1,7 +1,7 @@
 export interface PromptStarter {
   label: string;
   prompt: string;
-  /** Only shown if the organization uses the marketing feature. */
+  /** Whether to show it only if the organization uses the marketing feature. */
   isMarketing?: true;
 }
 

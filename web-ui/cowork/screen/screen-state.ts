@@ -6,7 +6,7 @@ import type { ProjectScope } from "../recent-work/group-items.js";
 /** What the middle of the screen shows instead of the start page. */
 export interface OpenPage {
   itemId: string;
-  /** Shows the conversation with the item's agent. If false, shows the page for the item's type. */
+  /** Whether to show the conversation with the item's agent, instead of the page for the item's type. */
   isSession: boolean;
   /** Whether the page was opened from the conversation with the item's agent. Closing the page then returns there. */
   isResult?: boolean;
@@ -40,7 +40,7 @@ function viewOf(type: string) {
   return Object.hasOwn(itemViews, type) ? itemViews[type] : undefined;
 }
 
-/** Without a card, items of these types open something other than a result. */
+/** Types whose view shows something other than a result, such as an old chat or a form. */
 const WITHOUT_RESULT = ["chat", "dna", "site-update", "wpdeploy"];
 
 /** Whether an item has its own result, besides the files that its agent has made. */
@@ -67,7 +67,7 @@ export function closePage(at: ScreenState): ScreenState {
   return at.page?.isResult ? openSession(at, at.page.itemId) : { ...at, page: null };
 }
 
-/** Closes the dialog, and a session behind it too. That session only stays if the dialog showed its own result. */
+/** Closes the dialog. Also closes a session behind it, unless the dialog showed a result of that session's item. */
 export function closeDialog(at: ScreenState): ScreenState {
   const isOwnSession = at.dialog?.kind === "item" && at.dialog.itemId === at.page?.itemId;
   return { ...at, dialog: null, page: at.page?.isSession && !isOwnSession ? null : at.page };

@@ -16,7 +16,7 @@ import {
 export function useScreen() {
   const [at, setAt] = useState(firstState);
   const isShown = useIsShown();
-  /** Counts the user's steps. If they go elsewhere while an item is loading, it doesn't open any more. */
+  /** Counts the user's steps, so that an item that is still loading doesn't open if the user has gone elsewhere. */
   const steps = useRef(0);
   const go = useCallback((step: (at: ScreenState) => ScreenState) => {
     steps.current++;

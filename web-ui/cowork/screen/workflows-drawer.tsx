@@ -35,7 +35,7 @@ export function WorkflowsDrawer({ isSomethingOpen, isCovered, onPick }: Workflow
           Workflows <Icon name={isOpen ? "chevron-up" : "chevron-down"} className="size-2.5" />
         </button>
       )}
-      {/* When the dialog closes, it returns the focus to the button that opened it. So that button has to stay on the page. */}
+      {/* Keep the buttons on the page while a dialog covers them, because it returns the focus to one of them when it closes. */}
       <div hidden={!isOpen && !isCovered} className={isOpen ? undefined : "sr-only"}>
         <WorkflowPicker onPick={onPick} className="flex flex-wrap justify-center" />
       </div>

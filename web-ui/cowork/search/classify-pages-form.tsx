@@ -18,7 +18,7 @@ import { readTextFiles } from "../read-text-files.js";
 import { urlLines } from "../redirects/dead-urls.js";
 import { useFormStart } from "../start-work.js";
 
-/** The content of the last file, and the text that it replaced. */
+/** The content of the last file, and the text that it replaced, which the user can restore. */
 interface ReadList {
   name: string;
   list: UrlList;

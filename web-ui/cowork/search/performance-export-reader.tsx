@@ -4,7 +4,7 @@ import { Input } from "../../kit/input.js";
 import { LinkButton } from "../../kit/link-button.js";
 import { type ReviewDraft, readPerformanceExport, useIsReadingExport } from "./review-draft.js";
 
-/** Shows a summary of a Search Console spreadsheet at once. The review gets all of its data. */
+/** Reads a Search Console spreadsheet for the review, and shows a summary of it at once. */
 export function PerformanceExportReader({ draft }: { draft: ReviewDraft }) {
   const { brandTerms, performance } = draft.value;
   const isReading = useIsReadingExport();

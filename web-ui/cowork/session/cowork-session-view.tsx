@@ -103,7 +103,7 @@ function LinkedSession({
   );
 }
 
-/** Returns what the user asked for, in their own words. */
+/** Returns what the user typed to start a chat or a chip. Empty for other items. */
 function promptOf(item: CoworkItem): string {
   return item.kind === "chat" || item.kind === "chip-run" ? (item.input.prompt ?? "") : "";
 }

@@ -8,7 +8,7 @@ import type { CardOf } from "./chat/replies.js";
 /** Completes a chat's card. `publish` is called if the user wants to publish the chat's pages first. */
 export async function finishChat({ slug, cardId }: CardOf, publish?: () => unknown): Promise<void> {
   const report = (result: ApproveResult) => {
-    // Other outcomes are shown elsewhere, together with what the user can do.
+    // Only report a completion without problems here. For all others, a notice shows what the user can do.
     if (completionOutcome(result)) return false;
     showToast(finishedText(result), "success");
     return true;

@@ -13,7 +13,7 @@ export function messagesOf(item: CoworkItem): OldMessage[] {
   );
 }
 
-/** Returns the prompt for an agent that continues such a chat. */
+/** Returns the prompt for an agent that continues a chat from an earlier version. */
 export function continuePrompt(messages: readonly OldMessage[]): string {
   return [
     "Continue this Cowork conversation in Claude Code.",

@@ -13,7 +13,7 @@ interface SessionBannerProps {
   session: CoworkSession;
   /** Why the agent's first start was refused. */
   refusal: string | undefined;
-  /** Undefined while the terminal is on the screen. */
+  /** Shows the agent's terminal. Undefined while the terminal is already on the screen. */
   onShowTerminal: (() => void) | undefined;
 }
 

@@ -16,10 +16,10 @@ export interface CoworkSession {
   card: CardOf;
   /** Undefined until the server has responded since the session was opened. */
   status: SessionStatus | undefined;
-  /** The card's model. Empty if the agent chooses one. */
+  /** The card's model. Empty if the agent uses its default. */
   model: string;
   baseRef: string | null;
-  /** The card was deleted together with its conversation, so nobody can continue it. */
+  /** Whether the card was deleted together with its conversation, so that nobody can continue it. */
   isDeleted: boolean;
   reader: TranscriptReader;
 }
@@ -52,7 +52,8 @@ export function useCoworkSession({ slug, cardId }: CardOf, prompt: string, openi
   const isLive = !isPaused(status);
   useEffect(() => reader.setPace(isLive ? LIVE_POLL_MS : RESTING_POLL_MS), [reader, isLive]);
 
-  // The conversation is polled more often, so it shows first that a turn has started or ended.
+  // Load the session's status again when the conversation reports a new one, because a running conversation is polled
+  // more often.
   const state = useKeptState(reader.transcript, (transcript) => transcript.status);
   const { refetch } = query;
   useEffect(() => {

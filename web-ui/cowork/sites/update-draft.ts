@@ -22,9 +22,8 @@ export interface UpdateDraft {
 }
 
 /**
- * `draftKey` is the site or item that the form was opened for. Each has its own draft, so that a text for one site
- * never
- * appears for another. Drafts are stored with the unsent texts, so that a reload doesn't lose them.
+ * Returns the name under which a draft is stored. `draftKey` is the site or item that the form was opened for. Each has
+ * its own draft, so that a text for one site never appears for another.
  */
 const draftName = (draftKey: string) => `site update: ${draftKey}`;
 const draftAt = (draftKey: string) => draftOfText(unsentText(draftName(draftKey)));
@@ -36,7 +35,7 @@ function draftOfText(text: string): UpdateDraft | null {
   return { ...draftOfInput(kept), documents };
 }
 
-/** Stores the `draftKey` of the last draft that hasn't been started. */
+/** The name under which the `draftKey` of the last draft is stored, until that draft is sent or discarded. */
 const LAST_DRAFT = "site update place";
 
 /**
@@ -89,7 +88,7 @@ export function addDocument(draftKey: string, draft: UpdateDraft, file: File): P
     keepDraft(draftKey, draft);
     try {
       const document = await uploadDesignExample(file, "Upload a .zip, .html, .pdf, .docx, or an image");
-      // If the user has discarded the request in the meantime, the document isn't needed.
+      // Ignore the document if the user has discarded the request in the meantime.
       const now = draftAt(draftKey);
       if (now) keepDraft(draftKey, { ...now, documents: [...now.documents, document] });
     } catch (error) {

@@ -22,8 +22,8 @@ export function useAmend(sessionId: string): boolean {
 }
 
 /**
- * Turns amending on or off. Turning it on puts the last commit's message into an empty field, and turning it off
- * removes that message again.
+ * Turns amending on or off. Turning it on puts the last commit's message into an empty field. Turning it off removes
+ * that message again, unless the user has changed it.
  */
 export async function chooseAmend(sessionId: string, isAmend: boolean): Promise<void> {
   const textKey = messageKey(sessionId);

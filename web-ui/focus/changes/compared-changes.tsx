@@ -17,7 +17,10 @@ const notes = {
   unrecorded: "This folder could not be recorded, so there is nothing to compare it with.",
 };
 
-/** Lists what has changed since the start of the last turn, or of the session. */
+/**
+ * Lists what has changed since the start of the last turn, or of the session. If there is no snapshot of the session's
+ * start, lists git's uncommitted changes instead.
+ */
 export function SnapshotChanges({ since, ...list }: ChangesPanelProps & { since: "turn" | "session" }) {
   const { sessionId } = list;
   const query = rpc.focus.git.changedSince.useQuery({ sessionId, ref: since });

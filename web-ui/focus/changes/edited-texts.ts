@@ -11,8 +11,8 @@ function unsavedAmong(editors: EditedTexts, paths: readonly string[]): string[] 
 }
 
 /**
- * Saves edited files before they are staged, because the user means what the editor shows. If one can't be saved, opens
- * it and returns false.
+ * Saves edited files before they are staged, because the user wants to stage what the editor shows. If one can't be
+ * saved, opens it and returns false.
  */
 export async function saveEdited(editors: EditedTexts, paths: readonly string[]): Promise<boolean> {
   const [failed] = await editors.savePaths(unsavedAmong(editors, paths));

@@ -19,7 +19,7 @@ interface ConsoleTabProps {
     value: string;
     placeholder: string;
     onStart: () => void;
-    /** Null if the user cancelled. */
+    /** Called with the new name, or with null if the user cancelled. */
     onDone: (text: string | null) => void;
   };
   children: ReactNode;

@@ -51,7 +51,10 @@ export class SessionShells extends KeptState<ShellsState> {
     });
   }
 
-  /** Restores the tabs of shells that are still running after a reload. Returns the function that ends this. */
+  /**
+   * Asks the server which shells are still running after a reload, and restores their tabs. Returns the function that
+   * stops asking.
+   */
   readonly open = (): (() => void) => {
     void this.askLive((live) => {
       const [first] = live;

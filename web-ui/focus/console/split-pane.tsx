@@ -23,8 +23,8 @@ interface SplitPaneProps {
   second: ReactNode;
   minimized: "none" | "first" | "second";
   /**
-   * Whether the second pane shows an agent below the first one. In a low window it then keeps enough room for the
-   * agent's questions, as a card's terminal does.
+   * Whether the second pane shows an agent below the first one. If the window has little height, the pane then keeps
+   * enough room for the agent's questions, as a card's terminal does.
    */
   isAgentBelow?: boolean;
   /** The label and the action of the strip that replaces a minimized pane. */

@@ -263,7 +263,7 @@ export function DiffView(props: DiffViewProps) {
   );
 }
 
-/** Keeps buttons that lose work apart from the others. */
+/** Sets buttons that discard changes apart from the others. */
 const LOSES_WORK = "mr-3 not-first:ml-3 border-blocked/40! text-blocked!";
 
 function Note({ children, isAlone }: { children: string; isAlone?: boolean }) {
@@ -291,8 +291,8 @@ interface DiffBodyProps extends DiffViewProps {
 }
 
 /**
- * Shows the diff. Rebuilds the view only if necessary, because that loses the focus, the selection and the unfolded
- * sections.
+ * Shows the diff. Rebuilds the view only if necessary, because a new view loses the focus, the selection and the
+ * unfolded sections.
  */
 function DiffBody(props: DiffBodyProps) {
   const { path, compare, locked, review, style, original, modified, hunks, isWritable, focusNext } = props;

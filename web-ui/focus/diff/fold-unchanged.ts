@@ -6,7 +6,7 @@ import { COLLAPSED } from "../editor/compare-view.js";
 
 const unfold = StateEffect.define<number>();
 
-/** Folds long unchanged sections of the new text, as the view with two texts does. */
+/** Folds long unchanged sections, like the view that shows both texts next to each other. */
 export function foldUnchanged(changes: readonly LineChange[]): Extension {
   return StateField.define<DecorationSet>({
     create: ({ doc }) => Decoration.set(foldsIn(doc, changes)),

@@ -1,7 +1,7 @@
 import { type LineChange, lineChanges, withoutEmptyLastLine } from "../../shell/diff/line-changes.js";
 
 export interface Hunks {
-  /** In the order of the text. */
+  /** All changes, in the order of the text. */
   changes: readonly LineChange[];
   /** The lines of the old text (`a`) and of the new one (`b`). */
   a: readonly string[];

@@ -4,9 +4,9 @@ import type { LineChange } from "../../shell/diff/line-changes.js";
 import { isReviewComment } from "../editor/review-comments.js";
 import { isHunkBar } from "./hunk-bars.js";
 
-/** An empty block in the old text. */
+/** An empty block in the old text, which keeps the lines below it level with those of the new text. */
 interface Gap {
-  /** Counted from 0. */
+  /** The line next to the block, counted from 0. */
   line: number;
   side: -1 | 1;
   height: number;
@@ -14,7 +14,7 @@ interface Gap {
 
 const setGaps = StateEffect.define<readonly Gap[]>();
 
-/** Shows the gaps in the old text. */
+/** Shows the gaps that `keepLevel` finds. Use it in the editor of the old text. */
 export const levelGaps: Extension = StateField.define<{ gaps: readonly Gap[]; blocks: DecorationSet }>({
   create: () => ({ gaps: [], blocks: Decoration.none }),
   update(shown, { effects, newDoc }) {

@@ -73,7 +73,7 @@ export function ageText(at: number, now = Date.now()): string {
   return `Claude · ${seconds < 60 ? `${seconds}s` : `${Math.round(seconds / 60)}m`} ago`;
 }
 
-/** Marks what was just changed from outside of the editor. */
+/** Marks for a moment what was changed from outside of the editor. */
 const flash = StateField.define<DecorationSet>({
   create: () => Decoration.none,
   update(marks, { changes, effects, newDoc }) {
@@ -159,7 +159,7 @@ const look = EditorView.baseTheme({
   ".cm-claude-ago": { marginLeft: "2em", color: "var(--text-color-faint)", fontSize: "0.85em" },
 });
 
-/** Marks changes that were made outside of the editor, most of all those of the agent. */
+/** Marks changes that were made outside of the editor. The agent's changes stay marked until its turn ends. */
 export const claudeChangeMarks: Extension = [flash, turn, claudeAgeTicker, look];
 
 const flashTimers = new WeakMap<EditorView, ReturnType<typeof setTimeout>>();

@@ -19,7 +19,7 @@ export function selectionLines({ doc, selection }: EditorState): SelectionLines 
   return { startLine: first.number, endLine: last.number, text: doc.sliceString(first.from, last.to) };
 }
 
-/** Clears the selection, which also hides the button next to it. */
+/** Clears the selection, which also hides the comment button next to it. */
 export function collapseSelection(view: EditorView): void {
   view.dispatch({ selection: { anchor: view.state.selection.main.head } });
 }

@@ -124,7 +124,7 @@ async function changeFolder(sessionId: string, call: () => Promise<unknown>): Pr
   try {
     await call();
   } finally {
-    // Don't wait for this, because open editors have to follow the change at once.
+    // Don't wait until the file tree is reloaded, because open editors have to follow the change at once.
     void pageCache.focus.files.listDir.invalidate({ sessionId });
   }
 }

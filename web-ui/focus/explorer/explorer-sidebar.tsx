@@ -22,7 +22,7 @@ export interface ExplorerSidebarProps extends FileTreeProps, ChangesPanelProps {
   onTab: (tab: ExplorerTab) => void;
   collapsed: boolean;
   onCollapsed: (isCollapsed: boolean) => void;
-  /** In pixels. */
+  /** The sidebar's width in pixels. */
   width: number;
   onWidth: (width: number) => void;
   /** Whenever this number increases, the search box gets the focus. */

@@ -26,9 +26,9 @@ interface EntryLineProps {
   isOpen: boolean;
   /** Whether the Tab key reaches this row. */
   isHeld: boolean;
-  /** Whether it is open in the editor. */
+  /** Whether the file is open in the editor. */
   isActive: boolean;
-  /** Whether the agent has changed it in this turn. */
+  /** Whether the agent has changed the file in this turn. */
   isLive: boolean;
   onPress: () => void;
 }

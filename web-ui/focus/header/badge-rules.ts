@@ -31,8 +31,8 @@ export interface HeaderBadge {
 }
 
 /**
- * Returns a badge with the GitHub account that is signed in. The badge warns if git can't log in to the folder's
- * remote.
+ * Returns a badge with the GitHub account that is signed in, or with the reason why there is none. It warns if git
+ * can't log in to the folder's remote.
  */
 export function githubBadge(state: GithubState): Omit<HeaderBadge, "tone"> & { tone: "ok" | "warn" | "off" } {
   const { user, remote, repo, installed, isSilent, httpsHelper } = state;

@@ -31,7 +31,7 @@ function questionFor(row: SessionRow | undefined): string {
 
 interface DeleteSessionDialogProps {
   sessionId: string;
-  /** Undefined once the session is deleted. */
+  /** The session as the list shows it. Undefined once it is deleted. */
   row: SessionRow | undefined;
   onClose: () => void;
 }

@@ -137,7 +137,10 @@ function TemplateCard({ template, isBusy, onUse, onDelete }: TemplateCardProps) 
   );
 }
 
-/** Accepts texts and numbers, because team clouds return times in more than one format. */
+/**
+ * Returns how long ago something happened. Accepts texts and numbers, because team clouds return times in more than one
+ * format.
+ */
 function ageOf(time: string | number): string {
   const date = new Date(time);
   return Number.isNaN(date.getTime()) ? "" : timeAgo(date.toISOString());

@@ -4,7 +4,7 @@ import { colorFill, sessionColors } from "./colors.js";
 
 interface ColorSwatchesProps {
   value: FocusColor | undefined;
-  /** Null if the user clicks the selected colour again. */
+  /** Called with null if the user clicks the selected colour again. */
   onChange: (color: FocusColor | null) => void;
 }
 

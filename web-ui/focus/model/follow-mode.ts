@@ -1,6 +1,9 @@
 import { readStored, writeStored } from "../../shell/stored.js";
 
-/** Whether each file that the agent changes opens by itself. "paused" lasts until the turn ends. */
+/**
+ * Whether each file that the agent changes opens by itself. "paused": not until the turn ends, because the user is
+ * looking at something else.
+ */
 export type FollowMode = "on" | "paused" | "off";
 
 const FOLLOW_KEY = "voxbury:focusFollow";

@@ -1,8 +1,8 @@
 import type { FocusSession, FocusSetupPatch } from "../../../common/records/focus-session.js";
 
 /**
- * Returns the record with changes that are still being saved. Null removes a field. The working folder stays the old
- * one until the change is stored, because the server still answers requests for the old folder.
+ * Returns the session with the changes that are still being saved. In a change, null removes a field. The working
+ * folder stays the old one until the change is stored, because the server still answers requests for the old folder.
  */
 export function withChanges(session: FocusSession, patches: readonly FocusSetupPatch[]): FocusSession {
   if (patches.length === 0) return session;

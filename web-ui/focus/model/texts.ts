@@ -16,7 +16,7 @@ export function turnBadge(running: boolean, turn: FocusTurnState): BadgeText | n
 
 const MINUTE_MS = 60_000;
 
-/** Returns an empty text if no time was tracked. */
+/** Describes the tracked time. Empty if there is none. */
 export function trackedTimeText(ms: number): string {
   if (ms <= 0) return "";
   const minutes = Math.floor(ms / MINUTE_MS);

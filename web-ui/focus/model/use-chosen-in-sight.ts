@@ -6,7 +6,7 @@ export function useChosenInSight(strip: RefObject<HTMLElement | null>, chosen: u
   useEffect(() => {
     const element = strip.current;
     if (!element) return;
-    // The observer also calls this once at the start.
+    // The observer also calls this once at the start, so a newly selected tab is scrolled into view at once.
     const observer = new ResizeObserver(() => {
       const tabs = [...element.querySelectorAll('[aria-selected="true"], [aria-pressed="true"]')];
       tabs.at(-1)?.parentElement?.scrollIntoView({ block: "nearest", inline: "nearest" });

@@ -55,7 +55,7 @@ export function useHoverCard() {
       "data-card-row": id,
       onMouseEnter: () => {
         keep();
-        // Don't open the card, because it would cover the other rows under the pointer.
+        // If there is no room next to the panel, don't open the card on hover, because it would cover the other rows.
         if (!hasRoomBeside()) return;
         setOpen((card) => (card?.isHeld ? card : { id, isHeld: false }));
       },

@@ -37,7 +37,7 @@ interface RailSurroundings {
   session: FocusSession;
   running: boolean;
   turn: FocusTurnState;
-  /** The part of the console that receives saved prompts. */
+  /** The open part of the console. Saved prompts are sent there, unless it is a shell. */
   target: ConsoleTarget;
   editor: EditorAccess;
   onOpenDiff: (path: string, turn: number) => void;

@@ -120,7 +120,7 @@ export function ToolRail({ panels }: { panels: readonly RailPanel[] }) {
 
 interface PanelIconsProps {
   panels: readonly RailPanel[];
-  /** Null while the rail is collapsed. */
+  /** The key of the open panel. Null while the rail is collapsed. */
   openKey: string | null;
   onOpen: (key: string) => void;
   onDrop: (drop: Drop) => void;

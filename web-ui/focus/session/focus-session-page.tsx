@@ -54,7 +54,7 @@ interface FocusSessionPageProps {
   onExit: () => void;
 }
 
-/** One session, with everything around its agent. */
+/** The page of one session, with its files, its agent and its tools. */
 export function FocusSessionPage({ sessionId, onExit }: FocusSessionPageProps) {
   const state = useFocusSession(sessionId);
   const { session, isGone, failure } = state;
@@ -93,8 +93,8 @@ function OpenSession({ session, state, onExit }: OpenSessionProps) {
   const [layout, setLayout] = useState(() => firstFocusLayout(window.innerWidth));
   useEffect(() => onFocusWidth((change) => setLayout((before) => ({ ...before, ...change }))), []);
   const [isSetupOpen, setSetupOpen] = useState(() => isNew(session));
-  // Whether the setup drawer is open for a first start. The page then hides its own controls for that, which the drawer
-  // would half cover.
+  // Whether the setup drawer is open for a first start. The page then hides its own folder picker and start buttons,
+  // because the drawer would half cover them.
   const isFirstSetup = isSetupOpen && isUnstarted(session) && state.startFailure === null;
   const [isPromptOpen, setPromptOpen] = useState(false);
   const [hasEnded, setEnded] = useState(false);
@@ -271,7 +271,9 @@ function reviewTargetOf({ children }: FocusSession, target: ConsoleTarget): Revi
   return child ? { kind: "child", childId: child.id, label: childLabel(child, index) } : { kind: "main" };
 }
 
-/** Turns the session into a template. Asks first if it has a conversation, because that can't be resumed any more. */
+/**
+ * Turns the session into a template. If the session has a conversation, asks first, because a template can't resume it.
+ */
 async function turnIntoTemplate({ id, claudeSessionId }: FocusSession): Promise<void> {
   const isSure =
     !claudeSessionId ||

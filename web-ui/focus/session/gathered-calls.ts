@@ -32,7 +32,7 @@ export class GatheredCalls {
       await this.run();
     } finally {
       this.isRunning = false;
-      // Run again, because there were more calls during the run.
+      // If there were more calls during the run, run again.
       if (this.firstAt !== null) this.call();
     }
   }

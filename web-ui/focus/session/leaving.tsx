@@ -126,7 +126,7 @@ function UnsavedSessionDialog({ session, onClose, onExit }: UnsavedSessionDialog
 
 interface TrackedTextProps {
   cardLink: NonNullable<FocusSession["cardLink"]>;
-  /** In milliseconds. */
+  /** The unlogged time in milliseconds. */
   unlogged: number;
 }
 

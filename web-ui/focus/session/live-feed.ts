@@ -15,8 +15,8 @@ export interface LiveState {
 }
 
 /**
- * How long to wait before subscribing again, because the server refuses the feed while the folder is missing. An
- * interrupted connection is restored automatically.
+ * How long to wait before subscribing again after the server has refused the feed, for example because the folder is
+ * missing. An interrupted connection is restored without this.
  */
 const RETRY_MS = 5_000;
 const AT_REST: LiveState = { turn: "none", locked: false, paths: new Set() };

@@ -2,7 +2,10 @@ import { getQueryKey } from "@trpc/react-query";
 import type { FocusSession } from "../../../common/records/focus-session.js";
 import { queryClient, type RpcOutputs, rpc } from "../../kit/rpc.js";
 
-/** What the page keeps of a session. If a response contains no record, the record hasn't changed. */
+/**
+ * A session's state as the page stores it. The server leaves out `session` if it hasn't changed, but here it is always
+ * set.
+ */
 export interface SessionState extends Omit<RpcOutputs["focus"]["get"], "session"> {
   session: FocusSession;
 }

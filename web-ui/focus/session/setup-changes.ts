@@ -11,9 +11,11 @@ import { keepSession, lastReadSession } from "./session-cache.js";
 /** The text in a field of the setup. It is sent when the field loses the focus or disappears. */
 export interface TypedText {
   leave(): void;
-  /** Resolves when everything typed is stored. Throws the server's message if the text is refused, on each call. */
+  /**
+   * Resolves when everything typed is stored. If the server refuses the text, each call throws the server's message.
+   */
   store(): Promise<void>;
-  /** Sends unsaved text while the page closes. No response will arrive. */
+  /** Sends unsaved text while the page closes, without waiting for a response. */
   sendLastWords(): void;
 }
 

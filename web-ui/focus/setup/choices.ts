@@ -45,7 +45,7 @@ export interface TypedMcpServer {
   target: string;
 }
 
-/** Returns null if something is missing, or if the name is taken. */
+/** Returns the server that the user has typed. Null if something is missing, or if the name is taken. */
 export function customMcpServer(
   typed: TypedMcpServer,
   stored: readonly FocusMcpServer[],

@@ -27,8 +27,8 @@ export interface CompletedCard {
 const workName = (sessionId: string) => `complete tracked card ${sessionId}`;
 
 /**
- * Moves the card that a session tracks to Done, and then offers to log the unlogged time. Its notices and dialogs
- * appear wherever the user is by then. `complete` returns null if the card isn't done.
+ * Returns `complete`, which moves the card that a session tracks to Done and then offers to log the unlogged time. It
+ * returns null if the card wasn't moved. Its notices and dialogs appear wherever the user is by then.
  */
 export function useCompleteTrackedCard(sessionId: string) {
   const isCompleting = useIsUnderWay(workName(sessionId));

@@ -5,7 +5,7 @@ interface CompletingCardDialogProps {
   willOfferLog: boolean;
 }
 
-/** Stays open until the server has responded. */
+/** The user can't close this dialog. It stays open until the server has responded. */
 export function CompletingCardDialog({ willOfferLog }: CompletingCardDialogProps) {
   return (
     <Modal open isBusy size="sm" title="Completing card…" onClose={() => {}}>

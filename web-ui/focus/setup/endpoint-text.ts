@@ -8,7 +8,7 @@ export function linesOf(text: string): Lines {
   return [baseUrl, model, apiKey];
 }
 
-/** Returns null while the address or the model is missing. */
+/** Returns the endpoint that the user has typed. Null while the address or the model is missing. */
 export function endpointOf(text: string): LocalLlmEndpoint | null {
   const [baseUrl, model, apiKey] = linesOf(text);
   if (!baseUrl.trim() || !model.trim()) return null;

@@ -40,7 +40,7 @@ function beganOf(field: TextField, began: string): FocusSetupPatch {
   return field === "frontloadedContext" ? { [field]: began } : {};
 }
 
-/** Returns the props that `SavedField` needs for a text of the record. */
+/** Returns the props that `SavedField` needs for a text of the session's setup. */
 export function savedTextOf(session: FocusSession, field: TextField) {
   const { id } = session;
   const sendLast = (text: string, began: string) =>

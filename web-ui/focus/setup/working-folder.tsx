@@ -66,7 +66,7 @@ async function saveFolder(sessionId: string, path: string): Promise<void> {
     throw new SaveCancelled("The working project directory was not changed.");
 }
 
-/** Only shown for a folder in a repository. */
+/** Offers to work in a new worktree. Only shown if the folder is in a repository. */
 function WorktreeOffer({ session }: { session: FocusSession }) {
   const { id: sessionId, workingProjectDir } = session;
   const [isOpen, setOpen] = useState(false);

@@ -32,7 +32,7 @@ export function WorktreeDialog({ session, branch, onClose, onMoved }: WorktreeDi
   const mayCreate = !isCreating && name.trim() !== "" && base !== undefined;
 
   const create = async () => {
-    // There is no need to ask about unsaved files, because they stay open in the new folder.
+    // Don't ask about unsaved files, because they stay open in the new folder.
     if (!mayCreate) return;
     setFailure(null);
     setCreating(true);

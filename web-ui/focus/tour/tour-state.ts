@@ -14,7 +14,7 @@ export function stepOf({ phase, index }: TourState): TourStep | undefined {
   return stepsOf(phase)[index];
 }
 
-/** Returns null at the end of the tour. */
+/** Returns the next step. Null at the end of the tour. */
 export function nextState({ phase, index }: TourState): TourState | null {
   const next = { phase, index: index + 1, isSpawning: false };
   return stepOf(next) ? next : null;

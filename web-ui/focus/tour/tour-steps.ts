@@ -1,8 +1,8 @@
 export type TourPhase = "setup" | "live" | "summary";
 
 /**
- * What the tour waits for before it continues by itself: a click on the highlighted element, or something that the
- * session needs.
+ * What the tour waits for before it continues by itself: a click on the highlighted element, or a session that was
+ * created, has a name or has a folder.
  */
 export type TourGate = "click" | "created" | "named" | "folder";
 

@@ -3,7 +3,7 @@ import { type Box, placeTourCard, type Size, spotlightOf } from "./place-tour-ca
 
 export interface TourPosition {
   card: { top: number; left: number };
-  /** Null if no element is highlighted. */
+  /** The highlighted area. Null if no element is highlighted. */
   spotlight: Box | null;
 }
 

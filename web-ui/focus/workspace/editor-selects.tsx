@@ -12,7 +12,10 @@ import type { FollowMode } from "../model/follow-mode.js";
 
 const SMALL = "h-6! w-32! text-label";
 
-/** Shown next to the tabs, or in a menu if there isn't enough room. */
+/**
+ * The menus for the editor's keys and colours. They are next to the tabs, or behind a button if there isn't enough
+ * room.
+ */
 export function EditorSettings() {
   const [isOpen, setOpen] = useState(false);
   const trigger = useRef<HTMLButtonElement>(null);
@@ -119,7 +122,7 @@ const followTexts: Record<FollowMode, { label: string; title: string; dot: strin
   },
 };
 
-/** Selects the button that switches following the agent on and off. A click on it doesn't pause following. */
+/** The selector of the button that switches following the agent on and off. A click on it doesn't pause following. */
 export const FOLLOW_BUTTON = "[data-follow]";
 
 export function FollowToggle({ mode, onToggle }: { mode: FollowMode; onToggle: () => void }) {

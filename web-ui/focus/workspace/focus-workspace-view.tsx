@@ -26,7 +26,7 @@ export type ReviewTarget = { kind: "main" } | { kind: "child"; childId: string; 
 
 export interface FocusWorkspaceViewProps {
   sessionId: string;
-  /** Empty if no folder was chosen. */
+  /** The working folder. Empty if none was chosen. */
   folder: string;
   /** Whether the setup drawer is open for a new session. It covers this view, and already asks for a folder. */
   isSetUpElsewhere: boolean;

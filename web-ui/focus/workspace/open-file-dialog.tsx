@@ -9,7 +9,7 @@ const FRESH_MS = 5_000;
 
 interface OpenFileDialogProps {
   sessionId: string;
-  /** The file that was opened last comes first. */
+  /** The files that were opened recently, the latest one first. */
   recent: readonly string[];
   onPick: (path: string) => void;
   onClose: () => void;

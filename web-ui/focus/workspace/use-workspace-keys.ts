@@ -8,7 +8,7 @@ interface WorkspaceKeys {
   quickOpen: () => void;
   search: () => void;
   save: () => void;
-  /** Returns false if there is nothing to close. */
+  /** Closes the active tab. Returns false if there is none. */
   closeTab: () => boolean;
   format: () => boolean;
 }

@@ -53,7 +53,7 @@ interface Surroundings {
 /** The open files, diffs and previews of a session, and how they change while the agent works. */
 export class Workspace extends KeptState<WorkspaceState> implements WorkspaceController {
   readonly buffers: FileBufferSet;
-  /** The file that was opened last comes first. */
+  /** The files that were opened recently, the latest one first. */
   recent: readonly string[] = [];
   /** What to do with a file once its editor is visible, by path. */
   private readonly wishes = new Map<string, RevealRequest>();

@@ -124,7 +124,10 @@ export function DragItem({ id, label, disabled, grip = "anywhere", ...rest }: Dr
   );
 }
 
-/** A line in the middle of the gap between two items. A list can set the gap with `--drag-gap`. */
+/**
+ * Shows where the dragged item would be dropped: a line in the middle of the gap between two items. A list can set the
+ * size of its gaps with `--drag-gap`.
+ */
 function DropLine({ axis, isBefore }: { axis: Axis; isBefore: boolean }) {
   const offset = "calc(var(--drag-gap, 0.5rem) / -2 - 1px)";
   const [side, shape] =

@@ -119,7 +119,7 @@ export class DragStore {
   drop(): void {
     const { dragged, position, isByKeys } = this.state;
     if (!dragged) return;
-    // A poll may have moved or removed the item in the meantime.
+    // Find the item again, because a poll may have moved or removed it in the meantime.
     const current = this.find(dragged);
     if (!position || !current || isSamePosition(position, this.placeOf(current))) {
       this.putBack();
@@ -187,7 +187,7 @@ export class DragStore {
       box: list.element.getBoundingClientRect(),
       items: elements.flatMap((element) => {
         const item = this.items.get(element);
-        // Items of a nested list don't belong to this one.
+        // Leave out the items of nested lists.
         return item?.list === list.id ? [{ id: item.id, box: element.getBoundingClientRect() }] : [];
       }),
     };

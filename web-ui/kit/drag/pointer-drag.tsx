@@ -46,7 +46,7 @@ export function PointerDrag() {
       event.preventDefault();
       event.stopImmediatePropagation();
       store.putBack();
-      // The library ends its drag only if it receives the key itself.
+      // Send the key to the library as well, otherwise it wouldn't end its own drag.
       document.dispatchEvent(new KeyboardEvent("keydown", { code: "Escape" }));
     };
     window.addEventListener("keydown", onKeyDown, true);

@@ -20,8 +20,8 @@ export interface DocKeywordsEditorProps {
   /** The field's text, from a `SavedTexts`. */
   text: SavedText;
   /**
-   * Called with the keywords, separated by commas. `began` is their text before the change. Resolves once `keywords`
-   * has the new value.
+   * Called with the keywords, separated by commas. `began` is their text before the change. Must not resolve before
+   * `keywords` has the new value.
    */
   onSave: SavedTextRules["save"];
   /** Compares the keywords with the project's dependencies and returns proposals. */

@@ -15,8 +15,8 @@ export interface Edits<Fields> {
 }
 
 /**
- * The unsaved edits that a page leaves for the next page when it closes. `unsure` has saves that may have reached the
- * server, although no response has confirmed it.
+ * The unsaved edits that the browser keeps when the page closes or reloads. `unsure` has saves that may have reached
+ * the server, although no response has confirmed it.
  */
 export interface UnsavedEdits<Fields> extends Pick<Edits<Fields>, "typed" | "began"> {
   unsure?: readonly Partial<Fields>[];
@@ -44,8 +44,8 @@ export class DraftEntry<Fields extends object> {
   /** The section that showed the form last. */
   section: DraftSection | null = null;
   /**
-   * Whether this has edits of an earlier page that the form hasn't rendered yet. If it can't render them, they are
-   * discarded.
+   * Whether this has edits from before the page was closed or reloaded that the form hasn't rendered yet. If it can't
+   * render them, they are discarded.
    */
   isUntried = false;
   isDrawing = false;
@@ -79,7 +79,7 @@ export class DraftEntry<Fields extends object> {
     return namesOf(typed).filter((name) => changed.includes(name) || isOther(name));
   }
 
-  /** The edits to keep for the next page. Null if there are none. */
+  /** The edits that the browser keeps when the page closes or reloads. Null if there are none. */
   get left(): UnsavedEdits<Fields> | null {
     const { typed, began } = this.edits;
     const { unsure } = this.sender;
@@ -88,7 +88,7 @@ export class DraftEntry<Fields extends object> {
     return { typed: only(typed, names), began: only(began, names), ...(unsure.length > 0 && { unsure }) };
   }
 
-  /** Restores the edits that an earlier page left. */
+  /** Restores the edits from before the page was closed or reloaded. */
   resume(left: unknown): void {
     if (!isObject(left)) return;
     this.edits = editsOf(left);
@@ -207,7 +207,7 @@ export class DraftEntry<Fields extends object> {
       isWhole && Object.hasOwn(sent.typed, name) && isSame(typed[name], sent.typed[name]);
     const stored = namesOf(typed).filter(isStored);
     const left = without(typed, stored);
-    // What the user has typed since then is a change to the values that were just sent.
+    // What the user has typed since then changes the values that were just sent, so these are the new `began`.
     this.replace({
       typed: left,
       began: { ...without(began, stored), ...only(sent.typed, namesOf(left)) },
@@ -243,7 +243,7 @@ function refusedFields(names: readonly unknown[], typed: object): string[] {
 
 const NO_EDITS = { typed: Object({}), began: Object({}), refused: [] };
 
-/** Reads the edits that an earlier page left. */
+/** Reads the edits that the browser has kept since the page was closed or reloaded. */
 export function editsOf<Fields>(left: unknown): Edits<Fields> {
   if (!isObject(left)) return NO_EDITS;
   return { typed: Object(left.typed), began: Object(left.began), refused: [] };

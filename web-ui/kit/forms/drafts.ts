@@ -27,7 +27,8 @@ export class DraftKind<Fields extends object> {
   entryOf(object: string): DraftEntry<Fields> {
     const entry = this.entries.get(object) ?? new DraftEntry<Fields>();
     this.entries.set(object, entry);
-    // Checks the storage even if the form was open before, because another tab may have closed since.
+    // Checks the storage even if the form was open before, because another tab may have left a draft there when it
+    // closed.
     if (!entry.isShown && !entry.isTyped) {
       entry.resume(drawer.take(this.keyOf(object)));
       entry.isUntried ||= entry.isTyped;
@@ -75,7 +76,7 @@ export function dropUnfitDrafts(): boolean {
   return [...kinds].filter((kind) => kind.dropUnfit()).length > 0;
 }
 
-/** Asks the user before unsaved changes are lost. `sections` are the names of the sections that contain them. */
+/** Asks the user whether to discard unsaved changes. `sections` are the names of the sections that contain them. */
 export function confirmDiscard(sections: readonly string[] = []): Promise<boolean> {
   const where = sections.length > 0 ? `in ${sections.map((name) => `"${name}"`).join(" and ")}` : "here";
   return confirmDialog(`What you changed ${where} is not saved yet. Leaving discards it.`, {
@@ -86,7 +87,7 @@ export function confirmDiscard(sections: readonly string[] = []): Promise<boolea
   });
 }
 
-/** For a "Cancel" button that discards what was typed. Returns whether the form may close. */
+/** For a "Cancel" button. Asks the user before it discards unsaved changes. Returns whether the form may close. */
 export async function confirmAndDiscard(draft: { isChanged: boolean; discard(): void }): Promise<boolean> {
   if (draft.isChanged && !(await confirmDiscard())) return false;
   draft.discard();

@@ -9,7 +9,7 @@ const COPY_MS = 2000;
 
 const ownKey = `${KEY}${Math.random().toString(36).slice(2)}`;
 let copied: string | null = null;
-/** Whether the page has closed. Its texts are then kept elsewhere, so its timer must not copy them again. */
+/** Whether the page has closed. `UnsavedStorage` then keeps its texts, so its timer must not copy them again. */
 let hasLeft = false;
 if (typeof window !== "undefined") window.addEventListener("pageshow", () => (hasLeft = false));
 
@@ -27,7 +27,7 @@ function copy(text: string): boolean {
   }
 }
 
-/** Removes the copy when the page closes normally, because the texts are then kept elsewhere. */
+/** Removes the copy when the page closes normally, because `UnsavedStorage` then keeps the texts. */
 export function dropCopy(): void {
   copy("");
   hasLeft = true;

@@ -7,7 +7,7 @@ import type { SavedText, SavedTextRules } from "./saved-text.js";
 
 export interface SavedFieldProps extends Omit<FieldProps, "error" | "children"> {
   stored: string;
-  /** Called with the trimmed text, and only if it has changed. Resolves once `stored` has the new value. */
+  /** Called with the trimmed text, and only if it has changed. Must not resolve before `stored` has the new value. */
   onSave: SavedTextRules["save"];
   /** Whether the text can have several lines. Enter then starts a new line instead of saving. */
   isMultiline?: boolean;
@@ -35,7 +35,7 @@ export function SavedField(props: SavedFieldProps) {
           type={type}
           {...common}
           onKeyDown={(event) => {
-            // Leaving the field saves it. Saving here as well would send two requests.
+            // Only leave the field, because that already saves the text.
             if (event.key === "Enter" && !event.nativeEvent.isComposing) event.currentTarget.blur();
           }}
         />
@@ -60,7 +60,8 @@ const untilDrawn = () => new Promise((done) => setTimeout(done));
 export function useSavedText(stored: string, save: SavedTextRules["save"], text: SavedText) {
   const read = () => text.state;
   const { draft, error, isSaving, isClash } = useSyncExternalStore(text.subscribe, read, read);
-  // Runs only when `stored` changes, because the page may still render the old value after the save was confirmed.
+  // Only copy `stored` when it changes. After a save, the page may still render with the old value, which would replace
+  // the new one here.
   useLayoutEffect(() => {
     text.stored = stored;
   }, [text, stored]);

@@ -7,8 +7,8 @@ import { TypedSender } from "./typed-sender.js";
 
 export interface SavedTextRules {
   /**
-   * Saves the trimmed text. `began` is what was stored when the user began to type. Resolves once `stored` has the new
-   * value.
+   * Saves the trimmed text. `began` is what was stored when the user began to type. Must not resolve before `stored`
+   * has the new value.
    */
   save: (text: string, began: string) => Promise<unknown>;
   /** Called with the reason why a text wasn't saved, if its field is gone by then. */
@@ -49,7 +49,10 @@ export class SavedText {
   private isTyped = false;
   /** What was stored when the user began to type. */
   began = "";
-  /** Whether the text was typed on an earlier page, perhaps days ago. Saving it could then overwrite a later change. */
+  /**
+   * Whether the text was typed before the page was closed or reloaded, perhaps days ago. Saving it could then overwrite
+   * a later change.
+   */
   private isOld = false;
   /**
    * How many fields show this text. A project's keywords, for example, may be on a card and in the settings in front of
@@ -105,7 +108,8 @@ export class SavedText {
   }
 
   /**
-   * Called when a field shows this text. Sends what an earlier page left, unless that would overwrite a later change.
+   * Called when a field shows this text. Sends a text from before the page was closed or reloaded, unless that would
+   * overwrite a later change.
    */
   open(): void {
     this.fieldsShown += 1;
@@ -144,7 +148,10 @@ export class SavedText {
     return isStored && !this.isRefused ? null : draft.trim();
   }
 
-  /** What to keep for the next page because it isn't stored. Null if there is nothing. */
+  /**
+   * What the browser keeps when the page closes or reloads, because the server doesn't have it yet. Null if there is
+   * nothing.
+   */
   get left(): UnsavedText | null {
     const { draft, error, isClash } = this.state;
     const { unsure } = this.sender;
@@ -162,7 +169,10 @@ export class SavedText {
     send(text, began);
   }
 
-  /** Restores what an earlier page left. `isMerged` means that saving merges the text with changes from elsewhere. */
+  /**
+   * Restores a text from before the page was closed or reloaded. `isMerged` means that saving merges the text with
+   * changes from elsewhere.
+   */
   resume({ began, unsure, ...state }: UnsavedText, isMerged = false): void {
     if (unsure) this.sender.resume(unsure, { text: began });
     this.isOld = !isMerged;

@@ -9,7 +9,7 @@ import { filterSkills, groupSkills, type Skill } from "./skill-groups.js";
 export interface SkillsPickerProps {
   skills: readonly Skill[];
   loading?: boolean;
-  /** Why the skills couldn't be read. Shown if there are none. */
+  /** Why the skills couldn't be read. Only shown while `skills` is empty. */
   error?: unknown;
   search: string;
   onSearchChange: (text: string) => void;

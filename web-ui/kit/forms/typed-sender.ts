@@ -27,7 +27,7 @@ export class TypedSender<Fields extends object> {
     return this.unanswered.map(({ fields }) => fields);
   }
 
-  /** Restores the unconfirmed saves of an earlier page. */
+  /** Restores the unconfirmed saves from before the page was closed or reloaded. */
   resume(unsure: readonly Partial<Fields>[], began: Partial<Fields>): void {
     this.unanswered = unsure.map((fields) => ({ fields, began, isUnderWay: false }));
   }

@@ -3,7 +3,7 @@ import { pageStorage } from "../page-storage.js";
 import { copyForCrash, dropCopy, takeCrashed } from "./open-pages.js";
 import { watchPageEnd } from "./page-end.js";
 
-/** Something unsaved that a page leaves when it closes. */
+/** Something unsaved that the browser keeps when the page closes or reloads. */
 export interface UnsavedItem {
   name: string;
   value: unknown;
@@ -29,7 +29,7 @@ const CLOSED_KEPT_MS = 60 * 24 * 60 * 60 * 1000;
 
 const drawers = new Map<string, () => readonly UnsavedItem[]>();
 
-/** What the previous page in this tab left, until something asks for it. */
+/** What this tab stored when its page was last closed or reloaded, without the items that were taken since. */
 let own: readonly Stored[] = takeOwn();
 
 /**
@@ -61,7 +61,7 @@ export class UnsavedStorage {
     }
   }
 
-  /** Removes and returns only what the previous page in this tab has left. */
+  /** Removes and returns only what this tab stored when its page was last closed or reloaded. */
   takeOwn(): UnsavedItem[] {
     const taken = own.filter(({ drawer }) => drawer === this.id);
     own = own.filter((left) => !taken.includes(left));
@@ -192,10 +192,10 @@ if (typeof window !== "undefined") {
     const shared = unsaved().filter((left) => isShared(left) || left.isForCrash);
     return shared.length > 0 ? JSON.stringify(shared) : "";
   });
-  // If the storage is full or forbidden, nothing can be kept for the next page, so the browser must warn the user.
+  // If the storage is full or forbidden, unsaved texts would be lost, so the browser must warn the user.
   watchPageEnd({ leave: storeUnsaved, isAtRisk: () => !copyNow() });
-  // If the browser shows the same page again, for example after "Back", the page still has its texts, so delete what it
-  // left.
+  // If the browser shows the same page again, for example after "Back", the page still has its texts, so delete the
+  // stored ones.
   window.addEventListener("pageshow", ({ persisted }) => persisted && takeOwn());
   window.addEventListener("storage", ({ key }) => {
     if (!key || key.startsWith(CLOSED_KEY)) closed = null;

@@ -33,7 +33,7 @@ import { useTextColors } from "./text-colors.js";
 export type { BoardSelection };
 
 export interface BoardCanvasHandle {
-  /** Returns the position for a new node in the middle of the visible area, in canvas pixels. */
+  /** Returns a free position for a new node, near the middle of the visible area, in canvas pixels. */
   centre(): Point;
   /** Shows the whole board, or the given nodes in a readable size. */
   fit(nodeIds?: readonly string[]): void;
@@ -116,8 +116,8 @@ function OpenCanvas(props: BoardCanvasProps) {
     event.stopPropagation();
   };
   /**
-   * Cancels one thing per key press. Returns false if nothing is left to cancel, so that the rest of the page handles
-   * Escape.
+   * Cancels the line that is being drawn, or else clears the selection. Returns false if there was neither, so that the
+   * rest of the page handles Escape.
    */
   const takeEscape = (): boolean => {
     if (drawing.dropConnection()) {

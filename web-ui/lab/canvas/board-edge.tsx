@@ -35,7 +35,8 @@ export const BoardEdge = memo(function BoardEdge(props: EdgeProps<CanvasEdge>) {
     style: { stroke: lineColorOf(color), strokeWidth: 1.5, strokeDasharray: DASH_PATTERNS[lineStyle] },
   };
   const { x, y } = middle.label;
-  // If the label were wider than its line, it would cover the nodes at both ends.
+  // Don't let the label of a mostly horizontal line be wider than the line, because it would cover the nodes at both
+  // ends.
   const [across, down] = [Math.abs(target.x - source.x), Math.abs(target.y - source.y)];
   const room = across > down ? Math.max(LABEL_WIDTH.least, across) : LABEL_WIDTH.most;
   const isBendable = selected && bending !== null;

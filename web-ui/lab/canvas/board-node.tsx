@@ -19,7 +19,10 @@ const alignments: Record<NonNullable<NodeData["textAlign"]>, string> = {
   right: "text-right",
 };
 
-/** Ignores a node's position and size, because the canvas changes them all the time. */
+/**
+ * Whether a node needn't render again. Ignores its position and size, because they change all the time during a drag,
+ * and the canvas applies them itself.
+ */
 function looksSame(one: NodeProps<CanvasNode>, other: NodeProps<CanvasNode>): boolean {
   return one.data === other.data && one.selected === other.selected;
 }

@@ -9,10 +9,10 @@ import { useTextColors } from "./text-colors.js";
 interface BoardViewProps {
   blueprint: Pick<Blueprint, "boards" | "customTypes">;
   boardKey: string;
-  /** In pixels. */
+  /** The size of the view, in pixels. */
   width: number;
   height: number;
-  /** Whether the user can move and zoom it. */
+  /** Whether the user can move and zoom the board. */
   interactive?: boolean;
   /** Called once, when the whole board is drawn or after a timeout. */
   onInit?: () => void;
@@ -50,7 +50,7 @@ export function BoardView(props: BoardViewProps) {
         style={useTextColors()}
         nodes={elements.nodes}
         edges={elements.edges}
-        // Set from the start, so that the whole board is in view when it is first drawn.
+        // Set the size from the start, so that the whole board is in view when it is first drawn.
         width={width}
         height={height}
         nodesDraggable={false}

@@ -5,7 +5,7 @@ import { SHAPE_SIZES } from "../model/tables.js";
 
 interface NodeFrameProps {
   shape: BlueprintShape;
-  /** The colour of a card's strip and of a browser's dots. */
+  /** The colour of the strip on the shape "card", and of the dots on the shape "browser". */
   fill: string;
   isSelected: boolean;
   children: ReactNode;

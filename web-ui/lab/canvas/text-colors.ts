@@ -5,7 +5,7 @@ import { useResolvedThemeId } from "../../theme/appearance-store.js";
 import { paletteById } from "../../theme/palettes.js";
 import type { LabColor } from "../model/tables.js";
 
-/** The share of amber in a note's background. */
+/** The share of amber in a note's background. `.lab-note` in canvas.css has the same. */
 const NOTE_TINT = 0.1;
 
 /** Returns the CSS colour for text. Only works inside an element that has `useTextColors`. */

@@ -161,7 +161,7 @@ function Choices({ label, className, children }: { label: string; className: str
 }
 
 interface ChoiceProps {
-  /** Needed if the button shows no text. */
+  /** The button's name for its tooltip and for screen readers. Needed if the button shows no text. */
   name?: string;
   isChosen: boolean;
   onChoose: () => void;

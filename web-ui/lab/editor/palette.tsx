@@ -12,7 +12,7 @@ import { PaletteTile } from "./palette-tile.js";
 
 interface PaletteProps {
   lab: OpenBlueprint;
-  /** The group that suits the open board. */
+  /** The group of types that suits the open board. It is listed first, and is open at the start. */
   domain: BlueprintDomain;
   customTypes: readonly CustomNodeType[];
   /** Called when the user clicks a type or presses a key on it. The canvas handles types that are dropped on it. */

@@ -29,7 +29,10 @@ export function useBoardEditor(
   lab: OpenBlueprint,
   blueprint: Blueprint,
   boardKey: string,
-  /** Gets the nodes that a proposal added. They are below all others, where the user may not see them. */
+  /**
+   * Called with the ids of the nodes that an accepted proposal has added. The page must then scroll to them, because
+   * they are below all others.
+   */
   onAccepted: (nodeIds: string[]) => void,
 ) {
   const board = useKeptState(lab, () => lab.boardOf(boardKey));
@@ -62,7 +65,10 @@ export function useBoardEditor(
     if ((await lab.revise(send, recordOf, "Failed to redo"))?.redone) select(NOTHING);
   };
 
-  /** Marks the proposal as busy while it is accepted or rejected, and then updates the counts in the library. */
+  /**
+   * Accepts or rejects a proposal with `work`, and marks it as busy in the meantime. Then selects the nodes that it has
+   * added, and updates the counts in the library.
+   */
   const decide = async (
     proposalId: string,
     work: (input: { blueprintId: string; proposalId: string }) => Promise<unknown>,
@@ -99,7 +105,7 @@ export function useBoardEditor(
     redoSteps: ownValue(blueprint.redo, boardKey)?.length ?? 0,
     undo: () => void undo(),
     redo: () => void redo(),
-    /** Returns the id of the new node. Null if the board is full. */
+    /** Returns the id of the new node. Null if it can't be added, for example because the board is full. */
     add: (item: PaletteType, point: { x: number; y: number }): string | null => {
       const node = newNode(item, point);
       if (!edit((now) => ({ ...now, nodes: [...now.nodes, node] }))) return null;

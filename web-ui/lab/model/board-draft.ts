@@ -14,9 +14,15 @@ export interface BoardDraft {
   isUnsaved: boolean;
   /** Why the server would refuse the board as it is. Null if it wouldn't. */
   refusal: string | null;
-  /** The record that the edits are based on. Saving sends the difference from the board in this record. */
+  /**
+   * The record that the edits are based on. When the board is saved, the server only applies its difference from the
+   * board in this record.
+   */
   began: Blueprint;
-  /** The board of a save that got no response so far. The same board is sent again until there is one. */
+  /**
+   * The board that was sent to be saved, while there is no response. The same board is sent again until the server
+   * responds.
+   */
   sent: BlueprintBoard | null;
 }
 
@@ -53,8 +59,7 @@ function joinedWith(draft: BoardDraft, from: BlueprintBoard, record: Blueprint, 
   const isDrawnInside = (nodeId: string) => isChangedBelow(draft.began.boards, record.boards, nodeId);
   const board = draft.isUnsaved ? joinBoards(from, draft.board, stored, isDrawnInside) : stored;
   const isUnsaved = !isSameJson(board, stored);
-  // Check the limits again. The board may exceed one only because of what others have drawn, and fit again when they
-  // remove something.
+  // Check the board's limits again, because what others have added or removed counts too.
   const refusal =
     boardProblem(record.boards, key, board) ?? (isSameJson(board, draft.board) ? draft.refusal : null);
   return { ...draft, board, began: record, isUnsaved, refusal: isUnsaved ? refusal : null };

@@ -76,7 +76,7 @@ describe("a board on the canvas", () => {
     drawing.onReconnect(edge, { ...ends, target: "c" });
     for (const dy of [8, 16]) drawing.onBend(id, { dx: 0, dy });
     drawing.letGo();
-    // A click on the handle without moving it.
+    // End a drag without having moved anything. This must not report a change.
     drawing.letGo();
     expect(page.board.edges).toEqual([edgeOf("a", "c", { id, bend: { dx: 0, dy: 16 } })]);
     expect(changes).toHaveLength(3);

@@ -136,7 +136,7 @@ export class BoardDrawing extends KeptState<DrawnBoard> {
 
 const clampBend = (distance: number) => Math.min(Math.max(distance, -MAX_BEND), MAX_BEND);
 
-/** Selections and measured sizes are no edits. */
+/** Whether a change edits the board. Selecting a node doesn't, and neither does measuring its size. */
 function isEditOf(change: NodeChange<CanvasNode>): boolean {
   if (change.type === "select") return false;
   return change.type !== "dimensions" || change.resizing !== undefined;

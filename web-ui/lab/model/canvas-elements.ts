@@ -23,7 +23,7 @@ export type NodeData = Pick<
    * deleted.
    */
   customDef?: Pick<CustomNodeType, "name" | "icon" | "color" | "shape">;
-  /** Whether it has an inner board, even an empty one. */
+  /** Whether the node has an inner board, even an empty one. */
   hasInternals: boolean;
 };
 
@@ -91,7 +91,7 @@ export interface NodeLook {
   label: string;
 }
 
-/** Returns the look of the user's own type. Defaults to that of the built-in type. */
+/** Returns how a node looks. This depends on the user's own type, if the node has one, or else on its built-in type. */
 export function nodeLook({
   type,
   customType,

@@ -129,7 +129,10 @@ export function findFreePosition({ x, y }: Point, nodes: readonly CanvasNode[]):
   }
 }
 
-/** Returns the cells of a grid that are `distance` steps from its middle. Cells below the middle come first. */
+/**
+ * Returns the cells of a grid that are `distance` steps from its middle. Those nearest to the middle column come first,
+ * and those below before those above.
+ */
 function ringAround(distance: number): [column: number, row: number][] {
   const steps = Array.from({ length: 2 * distance + 1 }, (_, index) => index - distance);
   return steps

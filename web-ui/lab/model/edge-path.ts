@@ -15,7 +15,7 @@ export interface EdgeEnd extends Point {
 export type Bend = NonNullable<BlueprintEdge["bend"]>;
 
 export interface EdgePath {
-  /** In the syntax of an SVG path. */
+  /** The line, in the syntax of an SVG path. */
   path: string;
   /** The middle of the label. */
   label: Point;

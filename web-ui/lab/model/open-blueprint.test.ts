@@ -90,7 +90,7 @@ it("shows what others change on an open board, and merges its own edits with tha
   const both = { a: 2, b: 2, c: 1 };
   expect([positionsOn(await stored()), positionsOn(mine.boardOf("root"))]).toEqual([both, both]);
 
-  // First with unsaved edits, then without.
+  // Merge changes of the other window twice: first with unsaved edits in this window, then without.
   mine.changeBoard("root", boardAt({ ...both, a: 3 }));
   other.take(await api.get({ blueprintId: id }));
   for (const b of [4, 5]) {
@@ -129,7 +129,7 @@ it("keeps what is drawn inside a part that another window deletes", async () => 
     { table: 2 },
   ]);
 
-  // The drawing may have been saved first, without the other window knowing about it.
+  // Now the drawing inside `b` is saved first, and then the other window deletes `b` without knowing about the drawing.
   await follow();
   other.changeBoard("root", boardAt({ shop: 1 }));
   mine.changeBoard("b", boardAt({ first: 1 }));
@@ -329,7 +329,7 @@ it("sends all unsaved edits when the page closes, and reports if it can't", asyn
   window.sendLastWords();
   await vi.waitFor(async () => expect(positionsOn(await stored("a"))).toEqual({ inner: 1 }));
   expect(positionsOn(await stored())).toEqual({ a: 2, b: 1 });
-  // The browser may restore the page.
+  // The browser may restore the closed page, and then the user can continue to draw.
   window.changeBoard("root", boardAt({ a: 3, b: 1 }));
   expect([await window.store(), positionsOn(await stored())]).toEqual([true, { a: 3, b: 1 }]);
   // The server doesn't have the node yet that this board belongs to.

@@ -237,8 +237,8 @@ export class OpenBlueprint extends KeptState<OpenState> {
   }
 
   /**
-   * Reads the blueprint until that works. The server may have made the change although we got no response, so the user
-   * can't draw on the old board.
+   * Reads the blueprint until the server responds. It may have made the change although we got no response, so the user
+   * must not draw on the old board until then.
    */
   private async loadWhatIsThere(): Promise<void> {
     for (;;) {

@@ -9,7 +9,7 @@ import {
 } from "../../../common/lab/vocabulary.js";
 import type { IconName } from "../../kit/icon.js";
 
-/** A palette colour, or one of the theme's, which follows the light or dark appearance. */
+/** A fixed colour, or the theme's "accent" or "muted", which differ between the light and dark appearance. */
 export type LabColor = BlueprintColor | "accent" | "muted";
 
 export interface NodeDisplay {
@@ -108,13 +108,13 @@ export function lineColorOf(color: BlueprintColor | null): string {
 }
 
 export interface ShapeSize {
-  /** Used for nodes without a width of their own. */
+  /** The width of nodes that the user hasn't resized. */
   width: number;
   /** The CSS padding that keeps the text inside the drawn outline. */
   padding: string;
 }
 
-/** In canvas pixels. */
+/** The default width and the padding of each shape, in canvas pixels. */
 export const SHAPE_SIZES: Readonly<Record<BlueprintShape, ShapeSize>> = {
   card: { width: 192, padding: "10px 12px" },
   browser: { width: 192, padding: "10px 12px" },

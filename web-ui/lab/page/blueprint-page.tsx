@@ -23,7 +23,7 @@ interface BlueprintPageProps {
   onBack: () => void;
 }
 
-/** The screen of one Lab. Each Lab gets a new one. */
+/** The screen of one Lab. Its key must be the id of the Lab, because its state belongs to that Lab. */
 export function BlueprintPage({ id, onBack }: BlueprintPageProps) {
   const { lab, blueprint, failure } = useBlueprint(id);
   const { boardKey, openBoard } = useOpenBoard(lab, blueprint);

@@ -15,7 +15,7 @@ interface BuildDialogProps {
   onClose: () => void;
 }
 
-/** Shown if no card can be created to build the Lab, or if there already is one. */
+/** Shown if no card can be created to build the system that is drawn in a Lab, or if there already is one. */
 export function BuildDialog({ target, onCheckAgain, onClose }: BuildDialogProps) {
   const frame = { onClose };
   if (target.kind === "multiRepo") {

@@ -5,7 +5,7 @@ import { useAction } from "../../kit/use-action.js";
 
 interface DeleteBlueprintDialogProps {
   id: string;
-  /** Undefined if it no longer exists. */
+  /** Undefined if the blueprint no longer exists. */
   name: string | undefined;
   onClose: () => void;
 }

@@ -6,7 +6,7 @@ import { useIsShown } from "../../kit/use-is-shown.js";
 import { openNewCard } from "../../shell/window-events.js";
 import type { OpenBlueprint } from "../model/open-blueprint.js";
 
-/** The project for a card that builds the Lab, or the reason why there is none. */
+/** The project for a card that builds the system drawn in a Lab, or the reason why there is none. */
 export type BuildTarget = RpcOutputs["blueprint"]["buildTarget"];
 type ProjectTarget = Extract<BuildTarget, { kind: "project" }>;
 
@@ -14,7 +14,10 @@ export function openBuildForm({ project, title, prompt }: ProjectTarget): void {
   openNewCard(project.slug, { title, prompt, isolation: "worktree" });
 }
 
-/** Returns a function that opens the form for a card that builds the Lab. If that isn't possible, `target` says why. */
+/**
+ * Returns a function that opens the form for a card that builds the system drawn in a Lab. If that isn't possible,
+ * `target` says why.
+ */
 export function useBuild(lab: OpenBlueprint) {
   const [target, setTarget] = useState<BuildTarget | null>(null);
   const [isBusy, setBusy] = useState(false);

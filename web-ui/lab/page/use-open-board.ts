@@ -6,8 +6,8 @@ import { boardName } from "../model/board-path.js";
 import type { OpenBlueprint } from "../model/open-blueprint.js";
 
 /**
- * Returns the board that the user has open. If another window deletes the part that it belongs to, this changes to the
- * top board. It stays if it has unsaved edits, because saving them restores the part.
+ * Returns the board that the user has open. If another window deletes the part that the board belongs to, returns the
+ * top board instead. A board with unsaved edits stays open, because saving them restores the part.
  */
 export function useOpenBoard(lab: OpenBlueprint, blueprint: Blueprint | undefined) {
   const [wanted, open] = useState(ROOT_BOARD);

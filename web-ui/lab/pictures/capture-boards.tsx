@@ -7,7 +7,7 @@ import { drawPicture, PICTURE_SIZE, type PictureFormat } from "./draw-picture.js
 type Boards = Pick<Blueprint, "boards" | "customTypes">;
 
 interface CaptureOptions {
-  /** Drawn as it is now, even if it changes in the meantime. */
+  /** The boards to draw. Edits that are made during the run don't appear in the pictures. */
   blueprint: Boards;
   /** The keys of the boards, in the order in which they are drawn. */
   keys: readonly string[];
@@ -55,7 +55,7 @@ async function captureBoard(blueprint: Boards, boardKey: string, format: Picture
   try {
     await new Promise<void>((done) => {
       const view = <BoardView {...PICTURE_SIZE} blueprint={blueprint} boardKey={boardKey} onInit={done} />;
-      // Renders in small steps, so that the page stays responsive.
+      // Render in small steps, so that the page stays responsive.
       startTransition(() => root.render(view));
     });
     // Wait until the view has zoomed out to show the whole board.

@@ -1,4 +1,4 @@
-/** In CSS pixels. A PNG has twice as many on each side. */
+/** The size of a picture in CSS pixels. A PNG has twice as many pixels on each side. */
 export const PICTURE_SIZE = { width: 1_600, height: 1_000 };
 const PIXEL_RATIO = 2;
 

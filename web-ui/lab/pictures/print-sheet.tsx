@@ -6,7 +6,7 @@ import "./print-sheet.css";
 
 interface PrintSheetProps {
   boards: Blueprint["boards"];
-  /** By board key. Each gets its own page. */
+  /** The pictures by board key. Each gets its own page. */
   pictures: ReadonlyMap<string, Blob>;
   onPrinted: () => void;
 }

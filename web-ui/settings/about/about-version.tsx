@@ -70,7 +70,7 @@ function ThirdPartyNotices() {
 async function readNotices(): Promise<string | null> {
   try {
     const response = await fetch("/third-party-notices.txt");
-    // If the file is missing, the server returns the page's HTML instead.
+    // Check the type, because the server returns the page's HTML if the file is missing.
     const isText = response.headers.get("content-type")?.startsWith("text/plain");
     return response.ok && isText ? await response.text() : null;
   } catch {

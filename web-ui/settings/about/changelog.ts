@@ -13,7 +13,7 @@ export function useChangelogReleases(enabled = true): readonly Release[] | undef
 async function readChangelog(): Promise<readonly Release[]> {
   try {
     const response = await fetch("/changelog.json");
-    // If the file is missing, the server returns the page's HTML, which isn't JSON.
+    // Throws if the file is missing, because the server then returns the page's HTML.
     const { releases }: { releases?: unknown } = response.ok ? await response.json() : {};
     return Array.isArray(releases) ? releases : [];
   } catch {

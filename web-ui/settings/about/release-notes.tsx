@@ -27,7 +27,7 @@ const filters: readonly TypeFilter[] = ["all", "new", "improved", "fixed"];
 /** Each week shows only this many fixes and security notes until the user asks for all. */
 const SHOWN_ROWS = 3;
 
-/** The address of the maker's page with all releases. It is set at build time. Without it, no link is shown. */
+/** The address of the maker's page with all releases, as set at build time. If it isn't set, there is no link. */
 const FULL_CHANGELOG: string | undefined = import.meta.env.VITE_CHANGELOG_URL;
 
 export interface ReleaseNotesProps {

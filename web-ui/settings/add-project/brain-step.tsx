@@ -43,7 +43,7 @@ export function BrainStep({ state }: { state: BrainState }) {
       ) : (
         offersCreate && <CreateView state={state} />
       )}
-      {/* Not shown as an error, because most users have no team cloud. */}
+      {/* This isn't shown as an error, because most users have no team cloud. */}
       {!offersJoin && teamFailure && <p className="text-label text-faint">{teamFailure}</p>}
       <Failure>{failure}</Failure>
     </div>

@@ -61,7 +61,7 @@ interface GroupFieldProps {
   onChange: (groupId: string | null) => void;
 }
 
-/** Lets the user choose the project's group in the sidebar. */
+/** Lets the user choose or create the group that the project gets in the sidebar. */
 function GroupField({ groupId, onChange }: GroupFieldProps) {
   const cache = rpc.useUtils();
   const groups = rpc.project.listFolders.useQuery();

@@ -4,7 +4,7 @@ import { errorSentence } from "../../kit/error-sentence.js";
 import { showFolderTrustPrompt, subscribeFolderTrustPrompt } from "../../shell/folder-trust-prompt.js";
 import { folderNotTrustedCause } from "../../shell/refusal.js";
 
-/** Shows why a check failed, and what the user can do about it. */
+/** Shows why a folder or project couldn't be checked, and lets the user check it again. */
 export function FailedCheck({ error, onAgain }: { error: unknown; onAgain: () => void }) {
   const folder = folderNotTrustedCause(error)?.folder;
   const again = useRef(onAgain);

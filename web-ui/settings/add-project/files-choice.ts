@@ -1,4 +1,4 @@
-/** Where the project's code is, or will be, on this machine. */
+/** Which folder the project uses on this machine: an existing one, a new clone, or none. */
 export type FilesChoice =
   | { kind: "existing"; path: string; origin: string | null }
   | { kind: "clone"; parent: string }

@@ -8,7 +8,7 @@ import type { FilesStep as FilesState } from "./use-files-step.js";
 
 const NEEDS_CLOUD = "Needs Voxbury. Turn it on in Settings → Connections → Voxbury.";
 
-/** Asks where the project's code is on this machine. */
+/** Asks whether the project uses an existing folder, a new clone, or no folder on this machine. */
 export function FilesStep({ state, onOpen }: { state: FilesState; onOpen: (projectId: string) => void }) {
   const { kind, isCloudOn, folder, base, cloneParent, browsing } = state;
   const name = useId();

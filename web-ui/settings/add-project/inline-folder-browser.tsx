@@ -18,7 +18,7 @@ export function InlineFolderBrowser(props: InlineFolderBrowserProps) {
   const { startPath, pickMode, confirmLabel, onCancel, onConfirm } = props;
   const browser = useFolderBrowser(startPath);
   const { selected, current, hasMoved, open } = browser;
-  // If no folder is selected, pick the open one, which the browser names at its top.
+  // If no folder is selected in the list, the open one is picked. Its path is shown above the list.
   const choice = selected ?? (pickMode === "current" || hasMoved ? current : null);
   return (
     <div>

@@ -20,7 +20,10 @@ interface JoinRequest {
   project: TeamProject;
   files: FilesChoice;
   local: LocalStatus;
-  /** What exists at `cloneTarget`. Null until it is known. */
+  /**
+   * What exists in the folder that the project would be cloned into. Null until it is known, or if nothing would be
+   * cloned.
+   */
   target: FolderCheck | null;
 }
 

@@ -42,7 +42,7 @@ function ProjectRows({ state }: { state: BrainStep }) {
   if (shown.length === 0) {
     return <p className="text-muted wrap-anywhere">{`No projects match "${draft.search.trim()}".`}</p>;
   }
-  // All projects together are one stop of the Tab key, because there can be many.
+  // The Tab key stops only once in the whole list, because there can be many projects.
   const stop = shown.find(({ slug }) => slug === draft.slug) ?? shown[0];
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the rows inside handle the keys.

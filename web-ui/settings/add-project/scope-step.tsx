@@ -64,7 +64,7 @@ export function ScopeStep({ project, state, onSaved, onOpenScope }: ScopeStepPro
   );
 }
 
-/** There is no "Back" button, because the project has already been created. */
+/** The button that leads to the next step. There is no "Back" button, because the project has already been created. */
 export function ScopeAction({ state, onNext }: { state: ScopeStepState; onNext: () => void }) {
   const { scope, isExtracting, confirmLoss } = state;
   if (scope !== null) {

@@ -41,7 +41,7 @@ export function lacksAddress(project: TeamProject, files: FilesChoice | null): b
 }
 
 /**
- * Returns the projects that the list offers: the chosen folder's project first, and those that can't be cloned last.
+ * Returns the projects that match the search: the chosen folder's project first, and those that can't be cloned last.
  */
 export function projectsToJoin(
   projects: readonly TeamProject[],

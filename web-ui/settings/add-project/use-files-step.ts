@@ -7,7 +7,7 @@ import { type FolderCheckState, useFolderCheck } from "./use-folder-check.js";
 
 export interface FilesStep {
   kind: FilesKind | null;
-  /** Null until it is known. */
+  /** Whether the team cloud is connected. Null until that is known. */
   isCloudOn: boolean | null;
   /** The folder with the project's code. Null until the user has picked it. */
   folder: string | null;
@@ -19,13 +19,13 @@ export interface FilesStep {
   /** The folder that a clone is created in. Defaults to `base`. */
   cloneParent: string | null;
   browsing: "existing" | "clone" | null;
-  /** Null while the choice is incomplete. */
+  /** What the user has chosen in this step. Null while the choice is incomplete or can't be used. */
   result: FilesChoice | null;
   select(kind: FilesKind): void;
   browse(kind: "existing" | "clone"): void;
   stopBrowsing(): void;
   pick(path: string): void;
-  /** Replaces the folder that the user has picked. */
+  /** Replaces the picked folder, for example with the repository that contains it. */
   chooseFolder(path: string): void;
 }
 

@@ -3,7 +3,7 @@ import { rpc } from "../../kit/rpc.js";
 import type { FolderCheck } from "./join-verdict.js";
 
 export interface FolderCheckState {
-  /** Null until the folder was checked without an error. */
+  /** What the check has found. Null until it has ended without an error. */
   found: FolderCheck | null;
   isChecking: boolean;
   error: unknown;

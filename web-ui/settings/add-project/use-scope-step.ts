@@ -8,7 +8,7 @@ import { dropScopeWork, type ReviewState, scopeWorkOf } from "../../shell/scope/
 import type { RegisteredProject } from "./use-brain-step.js";
 
 export interface ScopeStepState {
-  /** The scope that the team has. Undefined until it is loaded. Null if there is none. */
+  /** The project's scope in the team cloud. Undefined until it is loaded. Null if there is none. */
   scope: RpcOutputs["sow"]["get"]["scope"] | undefined;
   failure: string | null;
   isExtracting: boolean;

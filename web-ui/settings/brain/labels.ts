@@ -2,7 +2,7 @@ import { ownValue } from "../../../common/json.js";
 import type { BrainLogEntry, BrainLogEvent } from "../../../common/records/brain-log.js";
 import { dayTimeText } from "../../shell/dates.js";
 
-/** In the order of the filter's options. */
+/** The filter offers the actions in this order. */
 export const brainActionLabels: Record<BrainLogEvent["action"], string> = {
   added: "Added",
   updated: "Updated",
@@ -64,11 +64,14 @@ const skipReasonText = (reason: string) => ownValue(skips, reason) ?? "another r
 export interface SkippedGroup {
   why: string;
   count: number;
-  /** Only known on the machine where the run took place. */
+  /** The titles of the skipped emails and documents. They are only known on the machine where the run took place. */
   titles: string[];
 }
 
-/** Groups what a run has skipped by reason. Uses this machine's notes if there are any, otherwise the run's counts. */
+/**
+ * Groups what a run has skipped by reason. Uses the run's counts if `items` is empty, because only the machine where
+ * the run took place knows the items.
+ */
 export function groupSkipped(
   items: readonly { status: string; title: string }[],
   counts: Readonly<Record<string, number>>,

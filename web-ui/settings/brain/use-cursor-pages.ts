@@ -2,7 +2,7 @@ import { useState } from "react";
 
 interface CursorPages<Filter> {
   filter: Filter;
-  /** The filter, and the cursor at which the previous page ended. */
+  /** What to request for the current page: the filter, and the cursor at which the previous page ended. */
   input: Filter & { after?: string };
   /** Changes the filter and returns to the first page. */
   change(part: Partial<Filter>): void;

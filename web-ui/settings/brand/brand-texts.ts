@@ -8,7 +8,10 @@ export function colorText(color: string | null | undefined, name: string | null 
   return name ? `${color} (${name})` : color;
 }
 
-/** Returns what happened to the brand guide on this machine. Null if there is nothing to report. */
+/**
+ * Returns whether the brand guide was written into this machine's `branding.yml`, or why not. Null if there is nothing
+ * to report.
+ */
 export function writeBackText({ status, at, backup }: WriteBack): string | null {
   const line = statusText(status, at);
   if (!line || !backup) return line;

@@ -65,7 +65,7 @@ export function ProjectOverride({ global }: ProjectOverrideProps) {
 const META_CHANGES = { mutationKey: [["project", "updateMeta"]] };
 
 interface OverrideFormProps extends ProjectOverrideProps {
-  /** Undefined if there is no project. */
+  /** The project whose defaults are edited. Undefined if there is none. */
   project: Project | undefined;
 }
 

@@ -1,7 +1,7 @@
 import { builtinCardDefaults, type CompleteCardDefaults } from "../../../common/card-defaults.js";
 import type { TaskTemplate } from "../../../common/task-template.js";
 
-/** A template in its editor. Each option has a value. */
+/** A template as its editor shows it. Options that the template doesn't set have their default values. */
 export interface TemplateDraft extends CompleteCardDefaults {
   name: string;
   group: string;
@@ -32,7 +32,10 @@ function recordOf({ name, group, prompt, skills, ...options }: TemplateDraft) {
 
 export type TemplateInput = ReturnType<typeof recordOf>;
 
-/** Returns the values that the edit started from, without options that the template didn't set. */
+/**
+ * Returns the values that the edit started from, so that the server can keep what others have changed since. Omits
+ * options that the template didn't set.
+ */
 export function templateBefore(began: TemplateDraft, template: TaskTemplate) {
   const { options, ...texts } = recordOf(began);
   const chosen = Object.entries(options).filter(([name]) => name in (template.options ?? {}));

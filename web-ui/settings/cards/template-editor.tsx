@@ -25,7 +25,7 @@ interface TemplateDialogProps {
   title: string;
   /** Whether the template belongs to the user or the team. */
   scope: "personal" | "team";
-  /** Null for a new template. */
+  /** The template to edit. Null for a new one. */
   template: TaskTemplate | null;
   isReadOnly?: boolean;
   isSaving: boolean;

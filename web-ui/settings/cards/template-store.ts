@@ -7,7 +7,7 @@ import { showToast } from "../../kit/toast-store.js";
 import { pageCache } from "../../shell/page-cache.js";
 import { type TemplateDraft, type TemplateInput, templateBefore } from "./template-draft.js";
 
-/** How templates are stored, and the texts that the user sees. */
+/** The requests that change the personal or the team's templates, and the words for these templates in messages. */
 interface TemplateStore {
   name: string;
   question: string;

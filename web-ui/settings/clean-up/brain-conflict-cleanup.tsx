@@ -15,7 +15,10 @@ const MB = 1_048_576;
 const copies = (count: number) => counted(count, "copy", "copies");
 const size = (bytes: number) => `${(bytes / MB).toFixed(1)} MB`;
 
-/** Deletes old conflict copies of memory files. The memory sync creates one if both sides have changed a file. */
+/**
+ * Lets the user delete old conflict copies of memory files. The memory sync creates one if both sides have changed a
+ * file.
+ */
 export function BrainConflictCleanup() {
   const scan = rpc.project.scanBrainConflicts.useQuery(AGE, {
     trpc: longCall,

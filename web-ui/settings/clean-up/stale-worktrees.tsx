@@ -10,7 +10,7 @@ import { ReadState } from "../../shell/read-state.js";
 import { SettingsSection } from "../dialog/settings-section.js";
 import { CleanUpOutcome } from "./brain-conflict-cleanup.js";
 
-/** Deletes the branches of cards that no longer have a worktree. Branches with unmerged work stay. */
+/** Lets the user delete the branches of cards that no longer have a worktree. Branches with unmerged work stay. */
 export function StaleWorktrees() {
   const scan = rpc.project.scanStaleGit.useQuery(undefined, {
     trpc: longCall,

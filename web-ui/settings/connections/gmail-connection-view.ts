@@ -2,7 +2,7 @@ import type { GoogleStatus } from "../../shell/google-sign-in.js";
 
 export interface GmailConnectionView {
   message: string;
-  /** Null if this build has no Google client to connect with. */
+  /** The text of the button that connects Gmail. Null if this build has no Google client to connect with. */
   connectLabel: string | null;
   canDisconnect: boolean;
   warning: string | null;

@@ -16,7 +16,7 @@ const optionDialogs: Partial<Record<IntegrationId, ComponentType<{ onClose: () =
   teamwork: TeamworkSettingsDialog,
 };
 
-/** The services that the app may use. */
+/** Lets the user switch on the services that the app may use. */
 export default function IntegrationsSettings({ config }: Pick<ConfiguredPaneProps, "config">) {
   return (
     <>

@@ -30,7 +30,7 @@ const valueLabels = new Map([
 ]);
 const secretLabels = new Map([["apiKey", "Mailgun API key"]]);
 
-/** Says that the organization has set these values. */
+/** Explains that the organization has set a connection's values. */
 export function OrgManagedNotice({ stale, supersedes }: Pick<Connection, "stale" | "supersedes">) {
   return (
     <p className="note-width rounded-control border border-hairline bg-surface-2 px-3 py-2 text-muted">
@@ -46,7 +46,7 @@ export function OrgManagedNotice({ stale, supersedes }: Pick<Connection, "stale"
 interface OrgManagedValuesProps extends Pick<Connection, "values" | "secrets"> {
   /** The keys of the values to show, in this order. Defaults to all. */
   only?: readonly string[];
-  /** The label of the token, because several connections have one. */
+  /** The label of the secret "token", which is a different token for each connection. */
   tokenLabel?: string;
 }
 

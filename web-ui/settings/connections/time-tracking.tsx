@@ -20,11 +20,11 @@ type Destination = RpcOutputs["time"]["destination"];
 
 interface TrackerSection {
   Connection: ComponentType<{ isConnected: boolean }>;
-  /** The cards whose time the tracker gets whatever the user chose. */
+  /** Describes the cards whose time always goes to this tracker, whatever the user has chosen. */
   ownCards?: string;
 }
 
-/** In the order of the page. */
+/** The page shows the trackers in this order. */
 const SECTIONS: Record<TimeDestination, TrackerSection> = {
   clockify: { Connection: Clockify },
   marrowby: {
@@ -126,9 +126,9 @@ function Teamwork({ isConnected }: { isConnected: boolean }) {
 }
 
 const NO_CLOCKIFY = { apiKey: "", workspaceId: "" };
-/** The key of the notice that an API key was refused. */
+/** Identifies the notice that an API key was refused, so that a newer one replaces it. */
 const KEY_FAILURE = "clockify key";
-/** The key of the notices that Clockify was connected or disconnected. */
+/** Identifies the notices that Clockify was connected or disconnected, so that a newer one replaces the other. */
 const CONNECTION = "clockify connection";
 const clockifyDrafts = new DraftKind<typeof NO_CLOCKIFY>("clockify-connection", { hasSecret: true });
 
@@ -158,7 +158,7 @@ function Clockify({ isConnected }: { isConnected: boolean }) {
       return refresh();
     },
   });
-  // If the key was refused, the user can correct it here.
+  // If the key was refused, also show the form, so that the user can correct the key.
   const hasForm = !isConnected || isRefused || draft.isChanged;
   return (
     <Tracker

@@ -7,7 +7,7 @@ import type { BodyKey } from "./sections.js";
 export type ConfigView = StoredConfig;
 
 export interface SettingsPaneProps {
-  /** Only set if the pane has `needsConfig`. */
+  /** The server's configuration. Only set if the pane has `needsConfig`. */
   config?: ConfigView;
   /**
    * Saves a setting. Undefined removes it. Resolves when `config` has the new value, and rejects with the server's

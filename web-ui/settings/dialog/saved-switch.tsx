@@ -3,7 +3,9 @@ import { useSavedChoice } from "../../kit/forms/saved-choice.js";
 import { Switch, type SwitchProps } from "../../kit/switch.js";
 
 export interface SavedSwitchProps extends Omit<SwitchProps, "onChange"> {
-  /** Resolves when `checked` has the new value. */
+  /**
+   * Saves the setting. Must not resolve before `checked` has the new value, because the switch can be used again then.
+   */
   onSave: (isOn: boolean) => Promise<unknown>;
 }
 

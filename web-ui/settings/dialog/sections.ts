@@ -11,9 +11,9 @@ export interface SettingsTab {
   key: string;
   label: string;
   bodies: readonly SettingsBody[];
-  /** Only shown if the organization can load documents into client brains. */
+  /** Whether to show the tab only if the organization can load documents into client brains. */
   needsClientBrains?: boolean;
-  /** Only shown to admins of the brain. */
+  /** Whether to show the tab only to admins of the brain. */
   needsAdmin?: boolean;
   /** Lets an element stay at the top while the dialog scrolls. Such a tab can't scroll sideways. */
   sticky?: boolean;
@@ -60,7 +60,7 @@ export type BodyKey =
   | "claudeCli"
   | "changelog";
 
-/** In the order of the navigation. */
+/** The navigation shows the sections in this order. */
 export const settingsSections: readonly SettingsSectionRecord[] = [
   {
     key: "you",

@@ -1,4 +1,4 @@
-/** The switches of a part of the app, or of a chip. */
+/** Whether the organization and the user have switched on a part of the app, or a chip. */
 interface Switchable {
   orgEnabled?: boolean | null;
   userEnabled?: boolean | null;
@@ -12,8 +12,8 @@ export type ToggleAction =
 const NOT_YOURS = "Switched off for the whole organization, so this is not yours to turn on.";
 
 /**
- * Returns what users can do for themselves. If the organization has set nothing, the caller decides whether
- * `isOnForOrg` is true.
+ * Returns what the button next to a feature or chip does for this user. If the organization has switched it off,
+ * returns the reason why the user can't switch it on.
  */
 export function featureToggleAction(isOnForOrg: boolean, { userEnabled }: Switchable): ToggleAction {
   if (!isOnForOrg) return { label: "Turn on for me", reason: NOT_YOURS };

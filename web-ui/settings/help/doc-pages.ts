@@ -18,7 +18,7 @@ export const docGroups = [
 
 export interface DocLocation {
   page: string;
-  /** Empty for the page's top. */
+  /** The id of the page's section. Empty for the page's top. */
   section: string;
 }
 

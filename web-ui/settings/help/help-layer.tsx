@@ -15,8 +15,8 @@ import { useHelpMarks } from "./use-help-marks.js";
 
 const HIDE_DELAY_MS = 200;
 /**
- * Pixels. `OFFSET` is the distance of an outline from its area. If an outline is closer to the window's edge than
- * `EDGE`, its number is moved inside.
+ * `OFFSET` is the distance between an outline and its area. If an area is closer to the window's left or top edge than
+ * `EDGE`, its number is moved inside. Both are in pixels.
  */
 const OFFSET = 3;
 const EDGE = 14;

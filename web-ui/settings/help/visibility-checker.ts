@@ -7,7 +7,7 @@ interface CheckedElement {
 /**
  * Finds out which elements aren't covered by others. A check takes a millisecond on a long page, so this only checks an
  * element again if it has moved, or if an overlay has opened or closed. Each time, it also checks one of the unchanged
- * elements, in turn.
+ * elements, in turn, because something else may cover it now.
  */
 export class VisibilityChecker {
   private known = new Map<Element, CheckedElement>();
@@ -15,7 +15,10 @@ export class VisibilityChecker {
   private due: Element | undefined;
   private overlays = "";
 
-  /** `layer` is help mode's own layer. It covers everything and must be ignored. */
+  /**
+   * Calls `measure` with a function that checks whether an element is uncovered. `layer` is help mode's own layer,
+   * which covers everything and must be ignored.
+   */
   look<Result>(layer: Element | null, measure: (isOnTop: (element: Element) => boolean) => Result): Result {
     this.next = new Map();
     this.due = this.known.keys().next().value;
@@ -46,7 +49,10 @@ export class VisibilityChecker {
     return isOnTop;
   }
 
-  /** Moves the element that was checked in turn to the end of the queue. */
+  /**
+   * Returns the results in the order in which the elements are checked again. The one that was just checked in turn
+   * comes last.
+   */
   private inTurn(): Map<Element, CheckedElement> {
     const line = [...this.known.keys(), ...this.next.keys()].filter((element) => element !== this.due);
     const order = new Set(this.due ? [...line, this.due] : line);

@@ -12,9 +12,11 @@ import { FolderChooserDialog } from "./folder-chooser-dialog.js";
 export interface FolderFieldProps extends Pick<FieldProps, "label" | "isLabelHidden" | "hint"> {
   placeholder?: string;
   stored: string;
-  /** Taken from a `SavedTexts` by the field's name. It keeps text that isn't saved yet. */
+  /** Keeps what the user has typed until it is saved. Use `textOf` of a `SavedTexts` to get it. */
   text: SavedText;
-  /** Gets the trimmed path, and only a changed one. Resolves when `stored` has the new value. */
+  /**
+   * Saves the trimmed path. Only called if the path has changed. Must not resolve before `stored` has the new value.
+   */
   onSave: SavedTextRules["save"];
 }
 

@@ -12,7 +12,10 @@ function effectOf({ destination, isByHand }: Destination): string {
   return `Completing a card logs its time to ${name} with the values Log Time would prefill, and no dialog opens. If the entry fails, the card still goes to Done and shows a notice.`;
 }
 
-/** This setting is only for this machine, so each member of the team decides for themselves. */
+/**
+ * Lets the user decide whether the time of this project's cards is logged automatically. This only applies to this
+ * machine, so each member of the team decides for themselves.
+ */
 export function AutoLogTimeSwitch({ slug }: { slug: string }) {
   const cache = rpc.useUtils();
   const { data } = useCardTimeDestinations(slug);

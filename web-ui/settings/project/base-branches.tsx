@@ -139,7 +139,7 @@ function BranchForm(props: BranchFormProps) {
 }
 
 interface BranchSelectProps extends Pick<FieldProps, "label" | "isLabelHidden"> {
-  /** Empty for the repository's current branch. */
+  /** The chosen branch. Empty for the repository's current one. */
   value: string;
   current: string | undefined;
   branches: readonly string[];

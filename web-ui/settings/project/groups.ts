@@ -15,7 +15,7 @@ export interface ProjectGroup {
   key: string;
   tab: "Sync" | "Build" | "Context" | "Secrets";
   label: string;
-  /** Defaults to always. */
+  /** Whether to show the group for this project. Defaults to yes. */
   shownWhen?: (project: ProjectRecord) => boolean;
   /**
    * A hook for conditions that only the server knows. If it returns false, the group is hidden together with its

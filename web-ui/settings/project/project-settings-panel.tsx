@@ -20,7 +20,7 @@ export function ProjectSettingsPanel({ project }: ProjectGroupProps) {
   );
 }
 
-/** The settings of one tab. */
+/** Shows the groups of settings that one tab has for this project. */
 export function ProjectGroups({ project, tab }: ProjectGroupProps & { tab: string }) {
   return projectGroups
     .filter((group: ProjectGroup) => group.tab === tab && (group.shownWhen?.(project) ?? true))

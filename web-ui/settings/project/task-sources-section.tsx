@@ -5,7 +5,10 @@ import { TaskSourceRepoPicker } from "../../shell/cards/task-source-repo-picker.
 import { AccentGroup } from "../dialog/settings-section.js";
 import type { ProjectGroupProps } from "./groups.js";
 
-/** Lets the user choose where the board's issues come from. Shows nothing if no service with issues is switched on. */
+/**
+ * Lets the user choose the repositories that the board's issues come from. Shows nothing if neither GitHub nor GitLab
+ * is switched on.
+ */
 export function TaskSourcesSection({ project, slug }: ProjectGroupProps & { slug: string }) {
   const cache = rpc.useUtils();
   const { data: config } = rpc.config.get.useQuery();

@@ -13,7 +13,7 @@ import { fieldsOf, isComplete, recordOf, type SiteFields, type WordpressSite } f
 import { SiteForm } from "./site-form.js";
 
 interface SiteEditorDialogProps {
-  /** Null for a new site. */
+  /** The site to edit. Null for a new one. */
   site: WordpressSite | null;
   onClose: () => void;
 }

@@ -93,7 +93,7 @@ export default function WordPressSitesSettings() {
 const NO_LIST = "Couldn't load sites.";
 const NO_REGISTRY = "Couldn't load the sites. Ask whoever runs your team's cloud whether it is up to date.";
 
-/** Updates riroraz' own list of sites, which it has on each machine. */
+/** Updates the list of sites that riroraz, the connector to WordPress, has on this machine. */
 function RepairButton({ isNeeded }: { isNeeded: boolean }) {
   const isReady = useIsRirorazReady();
   const repair = useAction(rpc.sites.syncRiroraz, {

@@ -6,8 +6,8 @@ import { offerFolderTrust } from "../refusal.js";
 import { AppRoot } from "./app-root.js";
 
 /**
- * After every failed change, `offerFolderTrust` and `offerNewWorktrees` offer the user a way to fix the cause and try
- * again. The caller's own error handling still runs.
+ * If a change fails because a folder isn't allowed or the worktrees folder is missing, the user is asked what to do
+ * about it. The caller's own error handling still runs.
  */
 onFailedChange(offerFolderTrust);
 onFailedChange((error) => void offerNewWorktrees(error));

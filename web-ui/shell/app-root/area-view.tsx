@@ -42,8 +42,8 @@ const heads = {
 };
 
 /**
- * The screens that belong to no single project. Three of them are tabs under one header, the others have their own
- * entries in the bar.
+ * Shows the screens that belong to no single project. Three of them are tabs under one header. The others have their
+ * own entries in the bar.
  */
 export function AreaView({ area, go, canOpenAdmin, pendingCount }: AreaViewProps) {
   if (area === "inbox") return <InboxManager onOpenCard={go.openCard} />;

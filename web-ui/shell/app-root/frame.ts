@@ -8,7 +8,7 @@ import type { Area } from "./navigation/navigation.js";
 
 export interface ProjectSidebarProps {
   activeProject: string | null;
-  /** The card in the main area, otherwise the card of the active terminal. */
+  /** The id of the open card. If none is open, the id of the card whose terminal is active. */
   activeTaskId: string | null;
   onSelectProject: (projectId: string) => void;
   onAddProject: () => void;
@@ -56,7 +56,7 @@ export interface AttentionCounts {
 
 export interface TopNavProps {
   mode: AppMode;
-  /** In the mode "dev", the area that shows instead of a project. */
+  /** In the mode "dev", the area that shows instead of a project. Null if a project is open. */
   area?: Area | null;
   counts: AttentionCounts;
   slug?: string | null;

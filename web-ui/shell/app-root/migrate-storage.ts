@@ -10,7 +10,10 @@ const movedKeys = [
 
 const MODE_KEY = "voxbury:appMode";
 
-/** Renames the storage keys of earlier versions. If the new key already has a value, that value is kept. */
+/**
+ * Renames what earlier versions stored under other names: some keys, and the mode "focus". If a new key already has a
+ * value, that value is kept.
+ */
 export function migrateLocalStorageKeys(storage: Storage | null = pageStorage()): void {
   if (!storage) return;
   try {

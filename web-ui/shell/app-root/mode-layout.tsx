@@ -37,7 +37,7 @@ export function ModeLayout({ at, names, go, canOpenAdmin }: ModeLayoutProps) {
   return (
     <div className="flex h-dvh flex-col">
       <header className="flex h-10 shrink-0 items-center gap-2 border-b border-hairline bg-surface-1 px-3">
-        {/* In a small window, only the screen's name stays visible. */}
+        {/* In a narrow window, only the screen's name stays visible. */}
         <h1 className="truncate font-semibold" data-help={helpTopics[mode]}>
           <span className="max-sm:sr-only">Plenara · </span>
           {label}

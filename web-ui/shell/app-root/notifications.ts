@@ -43,7 +43,10 @@ interface Watched {
   isAllowed: boolean;
 }
 
-/** Notifies the user when an agent of the active project or of Cowork has failed or is ready for review. */
+/**
+ * While the page is hidden, notifies the user when an agent of the active project or of Cowork has failed or is ready
+ * for review.
+ */
 export function useAgentNotifications({ project, coworkProject, data, isAllowed }: Watched): void {
   const inCowork = project !== null && project === coworkProject;
   const watched = inCowork ? null : coworkProject;

@@ -15,7 +15,7 @@ export interface ProjectData {
   pendingCount: number;
 }
 
-/** Loads the data of the active project that the board, the terminals and the notifications share. */
+/** Returns the data that the board, the terminals and the notifications share, and keeps it up to date. */
 export function useProjectData(project: string | null, goesOnHidden: boolean): ProjectData {
   const pending = rpc.memory.pending.useQuery(undefined, {
     ...cloudRead,

@@ -41,8 +41,8 @@ export function ProjectView(props: ProjectViewProps) {
   if (at.card !== null) {
     const { card } = at;
     const goBack = () => {
-      // Shows the terminal of a card that the user clicked on the board. Not if the card has no tab, because the panel
-      // would then cover half of the board for nothing.
+      // If the user opened this card by clicking it on the board, show its terminal there. Not if the card has no tab,
+      // because an empty panel would cover half of the board.
       const hasTab = sessionTabs(data.sessionMap, data.cards).some(({ taskId }) => taskId === card);
       if (card === clickedCard.current && hasTab) go.selectTerminal(card);
       go.closeCard();
@@ -77,7 +77,8 @@ export function ProjectView(props: ProjectViewProps) {
 function CardLayer({ onEscape, children }: { onEscape: () => void; children: ReactNode }) {
   const element = useRef<HTMLDivElement>(null);
   useLayer({ isOpen: true, element, onEscape });
-  // The focused element was on the board and is gone. So focus the card's screen, and the next Tab leads into it.
+  // Focus the card's screen, because the focused element was on the board and is gone. The next Tab then leads into the
+  // card.
   useEffect(() => focusUnlessElsewhere(element.current), []);
   return (
     <div ref={element} tabIndex={-1} className="flex min-h-0 flex-1 flex-col outline-none">

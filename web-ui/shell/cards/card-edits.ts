@@ -38,15 +38,15 @@ export class CardEdits extends KeptState<EditsState> {
   private readonly waiting = new Set<keyof CardFields>();
   private sending: Promise<void> | null = null;
   private screens = 0;
-  /** The fields that the user has left. */
+  /** The text fields that the user has stopped editing. */
   private readonly gone = new Set<TextField>();
-  /** The unsaved texts that the user was notified of. */
+  /** The unsaved texts that the user has been notified of, so that the same text isn't reported twice. */
   private readonly told = new Map<TextField, string>();
 
   constructor(
     private readonly slug: string,
     private readonly cardId: string,
-    /** The texts that an earlier page couldn't save. */
+    /** Texts that weren't saved when the page was last closed or reloaded. */
     texts: EditsState["texts"] = {},
     title?: string,
   ) {
@@ -98,7 +98,10 @@ export class CardEdits extends KeptState<EditsState> {
     this.keep(field, undefined);
   }
 
-  /** Shows the choice at once. If the server refuses it, it is reverted without a message. Other choices stay. */
+  /**
+   * Shows the user's choice at once, and sends it to the server. If the server refuses it, reverts only this choice,
+   * without a message.
+   */
   choose(fields: CardFields): void {
     this.change({ choices: { ...this.get().choices, ...fields } });
     for (const field in fields) if (isFieldOf(fields, field)) void this.send(field);
@@ -126,7 +129,10 @@ export class CardEdits extends KeptState<EditsState> {
     return this.unsavedTexts().map(([field, draft]) => this.updateOf(field, draft));
   }
 
-  /** Returns the unsaved texts for the next page, in case the server doesn't store them. Null if there are none. */
+  /**
+   * Returns the unsaved texts, to store them when the page closes, in case the server doesn't save them. Null if there
+   * are none.
+   */
   left(): { slug: string; cardId: string; title?: string | undefined; texts: EditsState["texts"] } | null {
     const texts = this.unsavedTexts().map(([field, draft]) => [field, withSent(draft, draft.text)]);
     return texts.length > 0
@@ -176,8 +182,8 @@ export class CardEdits extends KeptState<EditsState> {
     const draft = this.get().texts[field];
     if (!draft) return false;
     if (!isUnsaved(draft)) {
-      // The user typed the original text again. So this isn't a change, and the text that others have stored since
-      // stays.
+      // The user has typed the original text again, which isn't a change. If others have changed the stored text since,
+      // show theirs.
       if (this.gone.has(field) && (this.stored[field] ?? "") !== draft.base) this.keep(field, undefined);
       return false;
     }
@@ -191,8 +197,8 @@ export class CardEdits extends KeptState<EditsState> {
     try {
       const card = await this.update(this.updateOf(field, draft));
       const current = this.get().texts[field];
-      // Keep the draft until the card has been read again. A field that doesn't have the new card yet would show the
-      // old text.
+      // Keep the draft until the card has been read again. Otherwise a field that doesn't have the new card yet would
+      // show the old text.
       this.keep(field, current && settleDraft(current, text, card[field] ?? ""));
       this.fail(field, undefined);
       return true;
@@ -200,7 +206,7 @@ export class CardEdits extends KeptState<EditsState> {
       const reason = errorSentence(error);
       const isClash = refusalCause(error, CHANGED_ELSEWHERE) !== null;
       this.fail(field, reason, isClash);
-      // The page shows both texts, so it needs the latest stored one.
+      // Load the card again, because the page shows both texts and needs the latest stored one.
       if (isClash) void pageCache.board.getCard.invalidate();
       if (this.gone.has(field) && (hadFailed || this.screens === 0))
         await this.tellUnsaved(field, text, reason);

@@ -68,7 +68,10 @@ export function statusLine({ card, session, landed, focus, blocker }: CardSituat
   return { text: workspace, tone: "neutral", icon: "branch", isPlace: true };
 }
 
-/** Labels that only an open card has. On the board, the card's column and its status line say enough. */
+/**
+ * States that only have a label on the card's own screen. On the board, the card's column and its status line say
+ * enough.
+ */
 const ownStates: Partial<Record<CardSession["state"], CardState>> = {
   failed: { tone: "blocked", pulse: false, label: "Failed" },
   paused: { tone: "neutral", pulse: false, label: "Paused" },
@@ -101,7 +104,8 @@ function runningLine({ backgroundWork, latestActivity, needsInput, workspacePath
       ? { text: "Waits for your answer", tone: "blocked" }
       : { text: "Thinking...", tone: "running" };
   }
-  // Agents write the full path of a file, and only its end is useful.
+  // Agents write the full path of a file. Remove the part that leads to the worktree, because it says nothing to the
+  // user.
   const text = latestActivity.text.replaceAll(`${workspacePath}/`, "");
   return { text, tone: toolTone(latestActivity.toolName) };
 }

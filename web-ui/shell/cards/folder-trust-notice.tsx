@@ -38,8 +38,8 @@ type TrustStatus = RpcOutputs["trust"]["status"];
 function reasonOf(status: TrustStatus | undefined): string | null {
   if (status?.state === "not-allowed") return "This folder's settings run programs.";
   if (status?.state !== "changed") return null;
-  // After an update, Plenara may detect more in a folder than before. If the notice said "changed", the user would
-  // search for who did it.
+  // Only say "changed" if a setting has changed. After an update, Plenara may detect more in a folder than before, and
+  // the user would search for a change that nobody made.
   return status.entries.some(({ mark }) => mark === "changed")
     ? "This folder's settings changed since you allowed it."
     : "This folder's settings run more than you have allowed.";

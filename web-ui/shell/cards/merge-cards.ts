@@ -19,8 +19,8 @@ export type CardChange<Card extends PlacedCard = PlacedCard> =
   | { kind: "order"; columnId: string; cardIds: readonly string[] };
 
 /**
- * Returns a poll's result, but reuses the old object of every card that hasn't changed, wherever it is now. Returns the
- * old list if nothing has changed.
+ * Returns a poll's result, but reuses the old object of every card that hasn't changed, so that it doesn't render
+ * again. Returns the old list if nothing has changed.
  */
 export function shareCards<Card extends { id: string }>(
   before: readonly Card[] | undefined,
@@ -48,7 +48,7 @@ export function mergeCards<Card extends PlacedCard>(
   return [...active, ...done].filter((card) => newest.get(card.id) === card);
 }
 
-/** Applies the user's changes to a loaded list, which may be older than them. */
+/** Applies the user's changes to a loaded list that may not contain them yet. */
 export function applyCardChanges<Card extends PlacedCard>(
   cards: readonly Card[],
   changes: readonly CardChange<Card>[],

@@ -15,8 +15,8 @@ export type MoveAnswer = RpcOutputs["board"]["moveCard"];
 const lastMoves = new Map<string, Promise<unknown>>();
 
 /**
- * Shows the card in its new column at once. If the server refuses, puts it back and notifies the user. Returns the
- * server's response, or null if it refused.
+ * Moves a card, and shows it in its new column at once. If the server refuses, puts it back and notifies the user.
+ * Returns the server's response, or null if it refused.
  */
 export async function moveCard(
   slug: string,
@@ -78,8 +78,8 @@ export function reorderCards(slug: string, columnId: string, cardIds: string[]):
 }
 
 /**
- * Applies a change on top of all loaded lists, until they have been reloaded after the server's response. Returns null
- * if the server refuses.
+ * Sends a change to the server, and shows it in all loaded lists until they have been reloaded. Returns null if the
+ * server refuses.
  */
 async function changeLists<Answer>(
   slug: string,
@@ -89,7 +89,7 @@ async function changeLists<Answer>(
   addChange(slug, change);
   try {
     const answer = await send();
-    // The caller doesn't need to wait for the lists.
+    // Keep showing the change until the lists are reloaded. The caller doesn't need to wait for that.
     void reloadCardLists(slug).finally(() => removeChange(slug, change));
     return answer;
   } catch {

@@ -58,8 +58,8 @@ export function NoticeStack({ children }: { children: ReactNode }) {
 }
 
 /**
- * Adds a notice to the stack around it, and returns whether it shows. `more` is the button for the other notices, which
- * belongs at the end of the first one.
+ * Adds a notice to the `NoticeStack` around it, if there is one, and returns whether the notice shows. `more` is the
+ * button for the other notices, which belongs at the end of the first one.
  */
 export function useStacked(rank: NoticeRank, isThere = true): { isShown: boolean; more: ReactNode } {
   const stack = use(StackContext);

@@ -6,7 +6,7 @@ import { sendOnClose } from "../send-on-close.js";
 import { CardEdits, type EditsState } from "./card-edits.js";
 import { readDraft } from "./text-draft.js";
 
-/** The texts that an earlier page couldn't save, and the card's title. */
+/** The texts that weren't saved when the page was last closed or reloaded, and the card's title. */
 type LeftEdits = [texts?: EditsState["texts"], title?: string];
 
 /** The edits of every card that was opened since the page was loaded. */
@@ -38,9 +38,9 @@ watchPageEnd({
 });
 
 /**
- * When the page closes, keeps the unsaved texts for the next page. That page sends them again, because the closed one
- * can't notice whether the server has refused them. If the tab itself was closed, only texts are kept that the server
- * had already refused, because it can be days until the next page.
+ * Stores the unsaved texts when the page closes. After a reload, they are sent again, because the closed page can't
+ * notice whether the server has refused them. If the tab was closed, only texts that the server had already refused are
+ * restored, because it can be days until the app is opened again.
  */
 const drawer = new UnsavedStorage("cards", () =>
   [...edits].flatMap(([name, each]) => {
@@ -49,8 +49,8 @@ const drawer = new UnsavedStorage("cards", () =>
   }),
 );
 
-// Saves the texts that earlier pages have left. The page doesn't render before `crashesRead` either, so this isn't too
-// late.
+// Saves the texts that were stored when the page was last closed. The page only renders after `crashesRead`, so the
+// user can't have opened a card before this.
 void crashesRead.then(() => {
   for (const card of drawer.takeAll()) {
     const { slug, cardId, texts, title: name } = Object(card);

@@ -11,7 +11,10 @@ const CHAT_ELSEWHERE =
   "This card's chat lives on another machine. Start a fresh session here? " +
   "It will be primed with the synced brain and card history.";
 
-/** Set if the agent revises a design after a client's review. The feedback then contains the client's words. */
+/**
+ * The comments of a client's review, if the agent revises a design because of them. The feedback then contains the
+ * client's words.
+ */
 type Revision = RpcInputs["session"]["resume"]["revision"];
 
 const resumeName = (cardId: string) => `resume ${cardId}`;

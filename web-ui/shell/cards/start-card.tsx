@@ -25,7 +25,10 @@ interface StartOptions {
   onFailed?: (error: unknown) => void;
 }
 
-/** The name of a running start, and the key of the notice that the card couldn't be started or resumed. */
+/**
+ * The name with which `runOnceAtATime` starts a card, and the key of the notice that the card couldn't be started or
+ * resumed.
+ */
 export const startName = (cardId: string) => `start ${cardId}`;
 
 /**

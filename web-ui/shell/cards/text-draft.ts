@@ -15,8 +15,8 @@ export interface TextDraft {
 }
 
 /**
- * Whether the draft has to be saved. If the server may have stored an earlier text, this is so even if the user has
- * typed the original text again.
+ * Whether the draft has to be saved. If the server may have stored an earlier attempt, even the original text has to be
+ * saved again.
  */
 export function isUnsaved({ text, saved, sent = [] }: TextDraft): boolean {
   return text !== saved || sent.some((earlier) => earlier !== text);
@@ -72,7 +72,7 @@ function withAddition(text: string, original: string, stored: string): string {
   return merged === text ? text : text + merged.slice(text.trimEnd().length);
 }
 
-/** Reads a draft that an earlier page has left. Undefined if it isn't valid. */
+/** Reads a draft that was stored when the page was last closed or reloaded. Undefined if it isn't valid. */
 export function readDraft(value: unknown): TextDraft | undefined {
   const { text, saved, base, sent } = Object(value);
   if (typeof text !== "string" || typeof saved !== "string" || typeof base !== "string") return undefined;

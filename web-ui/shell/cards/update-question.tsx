@@ -3,8 +3,8 @@ import { pageCache } from "../page-cache.js";
 import { askInDialog } from "../page-dialogs.js";
 
 /**
- * If there is a newer version of Claude Code, asks whether to update it first. Returns false if the user decides to
- * start nothing.
+ * Call this before starting an agent. If there is a newer version of Claude Code, asks the user whether to update it
+ * first. Returns false if the agent shouldn't start.
  */
 export async function askAboutUpdate(): Promise<boolean> {
   const status = pageCache.claudeUpdate.status.getData();

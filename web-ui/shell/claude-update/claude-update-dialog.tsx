@@ -9,7 +9,10 @@ import { longCall, rpc } from "../../kit/rpc.js";
 import { useAction } from "../../kit/use-action.js";
 import type { ClaudeUpdateStatus } from "./update-status.js";
 
-/** What the user decided. The caller continues in each case. */
+/**
+ * What the user decided: to update, to continue and never be asked about this version again, or to continue without
+ * updating this time.
+ */
 export type UpdateOutcome = "upgraded" | "dismissed" | "skipped";
 
 export interface ClaudeUpdateDialogProps

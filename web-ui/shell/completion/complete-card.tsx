@@ -19,7 +19,7 @@ import { confirmUnpublished } from "./publish-gate.js";
 import { hasOpenTime, mustLogTime, type TimedCard } from "./time-log-gate.js";
 
 export interface CompleteCardOptions {
-  /** Missing if it couldn't be loaded. */
+  /** The card to pass to `gate`. Missing if it couldn't be loaded. */
   card?: TimedCard | null;
   /** Decides whether to ask for the card's time. */
   gate?: (card?: TimedCard | null) => Promise<boolean>;

@@ -4,14 +4,16 @@ import { confirmCompleteNow } from "./ask-while-working.js";
 
 const LOGGING = "log time ";
 
-/** The name of a running completion, and the key of the notice that the card wasn't completed. */
+/** The name with which `runOnceAtATime` completes a card, and the key of the notice that the card wasn't completed. */
 export const completionName = (cardId: string) => `complete ${cardId}`;
 /**
  * The key of the notice that a card was moved to Done without merging. The notice disappears when the card is
  * completed.
  */
 export const unmergedName = (cardId: string) => `unmerged ${cardId}`;
-/** The name under which a card's time is logged, and the key of the notice that it wasn't logged. */
+/**
+ * The name with which `runOnceAtATime` asks for a card's time, and the key of the notice that the time wasn't logged.
+ */
 export const timeLogName = (cardId: string) => LOGGING + cardId;
 
 interface Completion {
@@ -23,8 +25,8 @@ interface Completion {
 
 /**
  * Runs `complete`, after asking the user if necessary. Every way to complete a card must use this function. Returns
- * null if the user decides against it, or if the card is already being completed. In that case, the earlier call
- * reports the outcome.
+ * null if the user decides against it. Also returns null if the card is already being completed, because the earlier
+ * call then reports the outcome.
  */
 export async function whileCompleting<Result>(
   { slug, taskId, isFollowUp }: Completion,
@@ -45,7 +47,9 @@ export function whileLoggingTime<Result>(cardId: string, ask: () => Promise<Resu
   return runOnceAtATime(timeLogName(cardId), ask);
 }
 
-/** The cards whose Log Time dialog is open. They stay in their column meanwhile, whatever the polls return. */
+/**
+ * The cards whose Log Time dialog is open. The board keeps them in their column meanwhile, whatever the polls return.
+ */
 export function useCardsLoggingTime(): readonly string[] {
   return useUnderWay(LOGGING);
 }

@@ -34,7 +34,7 @@ export function CompletionOutcomePanel(props: CompletionOutcomePanelProps) {
   const outcome = completionOutcome(result);
   if (!outcome) return null;
   const { followUps } = outcome;
-  // Follow-ups that complete the card only exist while the card isn't completed yet. The text is then a question.
+  // If a follow-up would complete the card, the card isn't completed yet, and the text asks the user how to continue.
   const isQuestion = followUps.some(({ kind }) => kind === "approve");
   return (
     <div
@@ -79,7 +79,7 @@ export function CompletionOutcomePanel(props: CompletionOutcomePanelProps) {
   );
 }
 
-/** Scrolls the panel into view. In a low or enlarged window, it appears below the visible part. */
+/** Scrolls the panel into view, because it appears below the visible part if the window is small or zoomed in. */
 const showWhole = (panel: HTMLElement | null) => panel?.scrollIntoView({ block: "nearest" });
 
 /** Returns a function that completes the card again, with the user's new decision and all earlier ones. */

@@ -121,8 +121,8 @@ function describeMergeOf(
   { merged = [], push }: Extract<ApproveResult, { ok: true }>,
   { slug }: ApproveInput,
 ): string {
-  // The merge still has to be pushed if the branch exists on a remote, which is when `isSentUp` is a boolean, and if
-  // the completion hasn't pushed it. The bar has already loaded this status.
+  // If `isSentUp` is a boolean, the branch exists on a remote. The merge then still has to be pushed, unless the
+  // completion has done that. The status is in the cache, because the navigation bar shows it.
   const here = pageCache.project.gitStatus.getData({ slug });
   const hasRemote =
     typeof here?.isSentUp === "boolean" && merged.some(({ branch }) => branch === here.branch);

@@ -8,8 +8,8 @@ const NOTHING = { started: [], refused: [] };
 
 /**
  * Notifies the user which cards have waited for this one and start now. The notice begins with `news`. If the server
- * couldn't start a card, tries again as if the user had pressed its button, because that shows the reason and asks for
- * what is missing.
+ * couldn't start a card, tries again as if the user had started it, because that shows the reason and asks for what is
+ * missing.
  */
 export async function reportStartedCards(
   { slug, taskId }: { slug: string; taskId: string },

@@ -10,7 +10,7 @@ import { timeLogName } from "./completing.js";
 
 type Destinations = RpcOutputs["time"]["cardDestinations"];
 
-/** The fields of a card that decide where its time is logged. */
+/** The fields of a card that are needed to decide whether to ask for its time, and to notify the user about it. */
 export interface TimedCard {
   id?: string;
   marrowbyIssueKey?: string | null;
@@ -66,8 +66,8 @@ export async function timeLogGateDecision(
 export async function mustLogTime(slug: string, card?: TimedCard | null): Promise<boolean> {
   const { cardDestinations } = pageCache.time;
   const { open, notLogged } = await timeLogGateDecision(
-    // Loaded anew each time, because the setting may have been changed in another window, and the server uses the
-    // stored one.
+    // Load the destinations each time, because the setting may have been changed in another window, and the server uses
+    // the stored one.
     () => cardDestinations.fetch({ slug }, { staleTime: 0 }),
     () => cardDestinations.getData({ slug }),
     card,
@@ -84,7 +84,10 @@ export async function mustLogTime(slug: string, card?: TimedCard | null): Promis
   return open;
 }
 
-/** Returns false if nobody has worked on the card, or if its time was already handled. True if that isn't known. */
+/**
+ * Whether the card has time that must still be logged. False if nobody has worked on the card, or if its time was
+ * already handled. True if that isn't known.
+ */
 export async function hasOpenTime(slug: string, cardId: string): Promise<boolean> {
   const time = await server.time.openTime.query({ slug, cardId }).catch(() => null);
   return time?.isWaiting ?? true;

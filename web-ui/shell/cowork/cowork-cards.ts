@@ -40,7 +40,7 @@ function presentStatus(
   { status, links }: Pick<CoworkItem, "status" | "links">,
   card?: LinkedCardStatus | null,
 ) {
-  // The card's first start was refused, but the card was started or closed since.
+  // The item failed because its card couldn't be started, but the card was started or closed since.
   if (status === "failed" && card && (card.sessionState || isClosed(card.columnId))) return "handed-off";
   // This is a proposal that the user is still typing. No agent works on it.
   return status === "working" && links?.intakeKey ? "ready" : status;

@@ -29,8 +29,8 @@ export function useCoworkItems({ pollMs, isWanted = true }: Asking = {}) {
 }
 
 /**
- * Returns the part of the items that all screens need. Without `pollMs`, it is only updated by the polls of other
- * callers.
+ * Returns the title, the status and the links of each item. Use this outside of Cowork, because the complete items can
+ * be megabytes. Without `pollMs`, the items are only updated by the polls of other callers.
  */
 export function useCoworkStates({ pollMs, isWanted = true }: Asking = {}) {
   return rpc.coworker.listItemStates.useQuery(undefined, {
@@ -52,7 +52,7 @@ export function useCoworkItem(id: string | null | undefined): CoworkItem | undef
   return found ?? (last?.id === id ? last : undefined);
 }
 
-/** Loads the list again, so that it contains everything up to this call. */
+/** Loads the list again, so that it contains all changes that were made before this call. */
 export async function readCoworkItems(): Promise<readonly CoworkItem[]> {
   // Cancel a request that is still running, because its response may be older than the caller's last change.
   await pageCache.coworker.listItems.cancel();

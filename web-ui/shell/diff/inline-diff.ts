@@ -27,7 +27,7 @@ interface InlineDiffOptions {
   extensions: Extension;
 }
 
-/** Two versions of a text in one column. Lives until its view is destroyed. */
+/** Two versions of a text in one column. Destroy its `view` to remove it. */
 export interface InlineDiff {
   /** The editor with the new text. If the text was deleted, it contains the old one. */
   view: EditorView;
@@ -148,7 +148,7 @@ function rangeOf(starts: readonly number[], text: string, first: number, end: nu
 /** Returns a function that turns the number of a shown line into its number in the whole file. */
 function numbersOf({ after, stretches = [] }: ComparedText): (line: number) => string {
   return (line) => {
-    // To measure its column, the editor also asks for a number beyond the last line.
+    // To measure how wide the line numbers are, the editor also asks for a number beyond the last line.
     const at = Math.min(line, after.length) - 1;
     const stretch = stretches.findLast((each) => each.at <= at);
     return String(stretch ? stretch.line + at - stretch.at : line);

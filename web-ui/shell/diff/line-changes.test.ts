@@ -37,7 +37,7 @@ it("returns a single change for texts with more different lines than there are c
 });
 
 it("turns any text into any other, with carriage returns and without a last line break", () => {
-  // The same random texts in each run.
+  // Creates the same random texts in each run, so that a failure can be repeated.
   let seed = 7;
   const random = (below: number) => {
     seed = (seed * 48_271) % 2_147_483_647;

@@ -2,8 +2,8 @@ import { diff } from "@codemirror/merge";
 import { type ChangeSpec, Text } from "@codemirror/state";
 
 /**
- * Lines that differ, as half-open ranges. Hunks, counts, marks in the editor and changes from outside all use this
- * diff.
+ * Lines that differ, as half-open ranges. Hunks, counts, marks in the editor and an agent's changes to an open file all
+ * use this diff, so that they agree with each other.
  */
 export interface LineChange {
   fromA: number;
@@ -82,9 +82,12 @@ export function prefixSuffixDiff(a: readonly string[], b: readonly string[]): Li
 
 /** What a change did, by the lines of the new text. Their numbers start at 1. */
 export interface LineSummary {
-  /** The first and the last line of each range. */
+  /** The first and the last line of each range of new lines. */
   added: [first: number, last: number][];
-  /** The deleted lines. They were in front of the line that has the number `afterLine` in the new text. */
+  /**
+   * The deleted lines, with one entry per change. They belong in front of the line with the number `afterLine`, counted
+   * in the new text.
+   */
   removed: { afterLine: number; text: string }[];
   /** The first line that a change concerns. Null if nothing changed. */
   firstLine: number | null;
@@ -123,7 +126,7 @@ export function editsBetween(a: string, b: string): ChangeSpec[] {
     }
     const start = startsA[fromA] ?? a.length;
     if (toA < linesA.length) return narrowed(start, withBreaks(old), withBreaks(next));
-    // There is no line break after the last line, so the edit includes the one before it.
+    // The last line has no line break behind it, so the edit includes the one in front of it.
     if (fromA === 0) return narrowed(0, a, b);
     return narrowed(startsA[fromA] === undefined ? a.length : start - 1, before(old), before(next));
   });

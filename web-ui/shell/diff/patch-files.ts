@@ -6,11 +6,11 @@ export interface ComparedText {
   before: readonly string[];
   after: readonly string[];
   changes: readonly LineChange[];
-  /** Missing for complete texts. */
+  /** The parts of the file that the patch contains. Missing for complete texts. */
   stretches?: readonly Stretch[];
 }
 
-/** Consecutive lines of the file. */
+/** Consecutive lines of the file that the patch contains. */
 interface Stretch {
   /** The index of the first line in `after`. */
   at: number;
@@ -115,12 +115,12 @@ function readHunks(lines: readonly string[]): ComparedText {
       if (!hunk) continue;
       oldLeft = Number(hunk[1] ?? 1);
       newLeft = Number(hunk[3] ?? 1);
-      // For an empty range, git gives the number of the line before it.
+      // For an empty range, git gives the number of the line before it, so add 1.
       stretches.push({ at: after.length, line: Number(hunk[2]) + (newLeft === 0 ? 1 : 0) });
       change = null;
       continue;
     }
-    // A line that starts with a backslash is a remark by git.
+    // Skip git's own remarks, such as "\ No newline at end of file".
     if (line.startsWith("\\")) continue;
     const isOld = !line.startsWith("+");
     const isNew = !line.startsWith("-");

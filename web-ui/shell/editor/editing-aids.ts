@@ -38,7 +38,10 @@ const tabLeadsOn = [
   }),
 ];
 
-/** Returns the functions of an editor besides typing. `save` runs when the user presses the key for saving. */
+/**
+ * Returns what an editor for files needs besides its language, such as line numbers, search and undo. `save` runs when
+ * the user presses the key for saving.
+ */
 export function editingAids(save: () => void): Extension {
   return [
     lineNumbers(),

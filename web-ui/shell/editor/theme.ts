@@ -14,7 +14,7 @@ const BLURRED_SELECTION =
   "color-mix(in srgb, var(--editor-selection, var(--color-accent)) var(--editor-selection-blurred, 22%), transparent)";
 
 const look = EditorView.theme({
-  // The editor's panels and tooltips have their own layers, which must stay below menus and dialogs.
+  // `isolation` keeps the editor's own panels and tooltips below the page's menus and dialogs.
   "&": {
     height: "100%",
     isolation: "isolate",
@@ -49,7 +49,7 @@ const look = EditorView.theme({
     borderColor: "var(--color-hairline)",
   },
   ".cm-panel.cm-search": { fontFamily: "var(--font-sans)", padding: "0.375rem 0.5rem" },
-  // Set on the controls themselves, because their default size is a fraction of the editor's font size.
+  // Set the size on the controls themselves, because by default it is a fraction of the editor's font size.
   ".cm-panel .cm-textfield, .cm-panel .cm-button, .cm-panel.cm-search label": { fontSize: "0.8125rem" },
   ".cm-panel.cm-search label": { display: "inline-flex", alignItems: "center", gap: "0.25rem" },
   ".cm-panel.cm-search [name=close]": { fontSize: "1rem" },
@@ -85,7 +85,8 @@ const look = EditorView.theme({
     textAlign: "left",
     fontSize: "inherit",
   },
-  // Code is readable on these tints in every palette (theme/palette-variables.ts).
+  // The 12 % must be the same as `CHANGED_TINT` in theme/palette-variables.ts, which makes code readable on these tints
+  // in every palette.
   "&.cm-merge-b .cm-changedLine, .cm-changedLine": { backgroundColor: tint("var(--color-running)", 12) },
   "&.cm-merge-a .cm-changedLine, .cm-changedLine.cm-gone, .cm-removedLines": {
     backgroundColor: tint("var(--color-blocked)", 12),

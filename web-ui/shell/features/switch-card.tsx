@@ -17,7 +17,7 @@ interface SwitchCardProps {
 export function SwitchCard({ label, isDimmed, badge, description, isBrief, action }: SwitchCardProps) {
   return (
     <li className="flex flex-wrap items-center gap-x-4 gap-y-2 rounded-card border border-hairline px-4 py-3">
-      {/* If the button would leave no room for the text, it moves below it. */}
+      {/* If there isn't enough room for both, the button moves below the text. */}
       <div className="min-w-0 flex-[1_1_14rem]">
         <div className="flex flex-wrap items-center gap-x-2 gap-y-1">
           <span className={classNames("font-medium wrap-anywhere", isDimmed && "text-faint")}>{label}</span>

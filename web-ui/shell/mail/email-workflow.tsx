@@ -30,11 +30,11 @@ import { ReviewStage } from "./review-stage.js";
 export interface EmailWorkflowProps {
   onClose: () => void;
   initialItem?: CoworkItem;
-  /** `isTyped` is set if the instruction is the user's own text and not just a suggestion. */
+  /** `isTyped` says whether the instruction is the user's own text and not just a suggestion. */
   initialInput?: MailToBegin["input"];
   /** Makes the mail an answer to this thread. */
   initialThread?: MailToBegin["thread"];
-  /** Ids of the projects whose clients the mail is about. */
+  /** The ids of the projects that are selected at first. The agent gets their knowledge. */
   initialKnowledgeSlugs?: readonly string[];
   /** Whether to show the workflow as a screen instead of a dialog. */
   asPage?: boolean;
@@ -51,7 +51,7 @@ export function EmailWorkflow(props: EmailWorkflowProps) {
     knowledge: props.initialKnowledgeSlugs,
     input: props.initialInput,
   };
-  // The mail is being drafted elsewhere, for example in another window. Shows that until the item's status changes.
+  // If the mail is being drafted elsewhere, for example in another window, show that until the item's status changes.
   return initialItem?.status === "working" ? (
     <Frame asPage={asPage} onClose={onClose}>
       <Drafting />
@@ -81,7 +81,8 @@ function OpenWorkflow({ begin, asPage, onOpen, onClose, onSaved }: OpenWorkflowP
   const { isDrafting, isSaving, error, isAsking } = useKeptState(workOf(mailKey), (now) => now);
   const config = rpc.config.get.useQuery().data;
   const hasGmail = config !== undefined && isIntegrationEnabled(config, "gmail");
-  // Answering needs Gmail. Until the configuration is loaded, assume that Gmail is connected.
+  // Without Gmail, the user can only write a new mail, because answering one needs Gmail. Until the configuration is
+  // loaded, assume that Gmail is connected.
   const mode = config && !hasGmail ? "compose" : modeOf(begin);
   const fields = mail.value;
   const isShown = useIsShown();

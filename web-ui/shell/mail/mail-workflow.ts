@@ -33,7 +33,7 @@ export interface MailFields {
   itemId: string | null;
 }
 
-/** The progress of a mail, whether it is open or not. */
+/** The progress of a mail. It is kept even while the mail isn't open. */
 interface MailWork {
   isDrafting: boolean;
   isSaving: boolean;
@@ -53,8 +53,7 @@ export type MailMode = "compose" | "reply";
 
 /**
  * What the user has typed for each mail, by its `mailKey`. Each mail of a thread has a `mailKey` of its own, so that
- * the
- * text for one mail doesn't show for the next.
+ * the text for one mail doesn't show for the next.
  */
 export const mailDrafts = new DraftKind<MailFields>("mail", { startsSomething: true });
 
@@ -62,7 +61,7 @@ const NEW_MAIL = "new";
 const works = new Map<string, KeptState<MailWork>>();
 const IDLE: MailWork = { isDrafting: false, isSaving: false, error: null, isAsking: false };
 
-/** Returns the `mailKey` of the mail that the user opens, where their unfinished texts are kept. */
+/** Returns the `mailKey` of the mail that the user opens. Their unfinished texts are kept under this key. */
 export function openMail(begin: MailToBegin): string {
   const mailKey = mailKeyOf(begin);
   const { item } = begin;
@@ -95,7 +94,7 @@ function mailKeyOf({ item, thread }: MailToBegin): string {
   if (drafted) return drafted.object;
   for (let count = 1; ; count++) {
     const mailKey = `item ${item.id} ${count}`;
-    // Skip a place whose mail has been drafted again, because that mail now belongs to another item.
+    // Skip a `mailKey` whose mail has been drafted again, because that mail now belongs to another item.
     if (mailDrafts.entryOf(mailKey).edits.typed.itemId === undefined) return mailKey;
   }
 }

@@ -15,7 +15,7 @@ interface DirDialogProps {
   onClose: () => void;
 }
 
-/** Lets the user browse the folders of the server's machine with single clicks, including hidden ones. */
+/** Lets the user browse the folders of the server's machine, including hidden ones. A single click opens a folder. */
 export function DirDialog({ title, startPath, onPick, onClose }: DirDialogProps) {
   const [path, setPath] = useState(startPath);
   const [isNaming, setNaming] = useState(false);

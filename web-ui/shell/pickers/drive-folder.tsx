@@ -23,7 +23,10 @@ export interface DriveFolderProps {
 
 const askServer = (url: string) => server.drive.listFolder.query({ url });
 
-/** Shows the files of a Google Drive folder by its address. Stays open, so that the user can pick several files. */
+/**
+ * Shows the files of a Google Drive folder whose address the user enters. Stays open, so that the user can pick several
+ * files.
+ */
 export function DriveFolder({ take, onPick, onClose, list = askServer, className }: DriveFolderProps) {
   const [url, setUrl] = useState("");
   const [files, setFiles] = useState<readonly DriveFile[] | null>(null);

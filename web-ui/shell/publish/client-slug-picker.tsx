@@ -40,8 +40,8 @@ function Picker({ options, value, onChange }: ClientSlugPickerProps & { options:
   const isTyped = clientSlugOf(typed.trim()) === value;
   const name = isTyped ? typed : value;
   /**
-   * Whether to show the field for the name. Not if the user has undone the new name and a known client is selected
-   * again.
+   * Whether to show the field for a new client's name. Not if something other than this picker has selected a known
+   * client since.
    */
   const isNewShown = isNew && (isTyped || !options.some((one) => one.client_slug === value));
   const shared = sharedAddressNote(name, options);

@@ -11,7 +11,7 @@ export function useNewestDesigns() {
   const query = rpc.board.listDnas.useQuery(undefined, { gcTime: 0, retry: false });
   const failure = useReadFailure(query);
   return {
-    /** Undefined if they aren't loaded. */
+    /** Undefined until the designs are loaded, and after a failure. */
     designs: query.error ? undefined : query.data,
     /**
      * Whether to show that the designs are still loading. That can take some seconds, and an empty list would look as

@@ -8,7 +8,6 @@ export type PublishedDesign = RpcOutputs["board"]["publishPreview"];
 /** Identifies the publishing of a card's design, so that it runs only once at a time, whatever screen started it. */
 export const publishName = (cardId: string) => `publish ${cardId}`;
 
-/** Publishes what a card has built. */
 export async function publishDesign(
   card: { slug: string; cardId: string },
   { title, author, ...request }: PublishRequest,

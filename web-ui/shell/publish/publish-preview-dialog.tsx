@@ -23,7 +23,7 @@ const UNTYPED_ACCESS: TypedAccess = { reviewPassword: "", isPublic: false };
 export interface PublishPreviewDialogProps {
   cardId: string;
   defaultTitle: string;
-  /** The version of the card that is already published. Undefined if there is none. */
+  /** The number of the version that the card has published. Undefined if there is none. */
   currentVersion: number | undefined;
   publishedClientSlug: string | undefined;
   isPending: boolean;
@@ -59,7 +59,8 @@ export function PublishPreviewDialog(props: PublishPreviewDialogProps) {
     setAccessKept(false);
   };
   const chooseClient = (slug: string) => {
-    // The earlier password was meant for the client that was selected then, and the user can't read it in its field.
+    // Remove an earlier password, because it was meant for the client that was selected then, and the user can't read
+    // it in its field.
     if (isAccessKept && slug !== clientSlug) changeAccess(UNTYPED_ACCESS);
     draft.change({ clientSlug: slug });
   };

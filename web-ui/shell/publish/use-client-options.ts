@@ -35,7 +35,7 @@ export function useClientName(slug: string): string {
   return options?.find((option) => option.client_slug === slug)?.name || typedClientName(slug);
 }
 
-/** Returns the names of the clients, by the form in which addresses contain them. */
+/** Returns the names of the clients by their `client_slug`, the form that addresses contain. */
 export function useClientNames(): ReadonlyMap<string, string> {
   const { options } = useClientOptions();
   return useMemo(

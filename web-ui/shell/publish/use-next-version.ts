@@ -10,7 +10,10 @@ interface NextVersion {
   nextVersion: number;
 }
 
-/** Returns the next version number. Versions are counted per client, who may have seen designs of other cards. */
+/**
+ * Returns the next version number. Versions are counted per client and not per card, because the client may have seen
+ * designs of other cards.
+ */
 export function useNextVersion(
   currentVersion: number | undefined,
   asksForClient: boolean,

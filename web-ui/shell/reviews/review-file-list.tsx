@@ -7,7 +7,7 @@ import { RemoveReviewFileButton } from "./remove-buttons.js";
 
 export interface ReviewFileListProps {
   files: readonly ReviewCommentFile[] | null | undefined;
-  /** Without it, files can't be removed here. */
+  /** Called after the user has removed a file. Without it, files can't be removed here. */
   onRemoved?: () => unknown;
 }
 

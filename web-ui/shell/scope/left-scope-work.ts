@@ -1,7 +1,9 @@
 import { z } from "zod";
 import { scopeDocumentSchema, scopeItemSchema } from "../../../common/records/scope.js";
 
-/** A scope that the user is still editing. Unlike in a saved one, these texts may be empty. */
+/**
+ * A scope that the user is still editing. Unlike in a saved scope, the title and the reference of an item may be empty.
+ */
 const typedDocument = scopeDocumentSchema.extend({
   items: z.array(scopeItemSchema.extend({ title: z.string(), sourceRef: z.string() })),
 });
@@ -13,8 +15,8 @@ const leftReview = z.object({
 });
 
 /**
- * The unsaved work on a scope that is kept for the next page when this one closes. It doesn't contain the document's
- * own file, which is too large.
+ * The unsaved work on a scope, which is stored when the page closes, so that the user can continue later. It doesn't
+ * contain the document's own file, which is too large.
  */
 const leftScopeWork = z.object({
   projectStart: z.string().nullable(),
@@ -29,7 +31,10 @@ const leftScopeWork = z.object({
 export type LeftReview = z.infer<typeof leftReview>;
 export type LeftScopeWork = z.infer<typeof leftScopeWork>;
 
-/** Null if there is nothing, or if a page of another version has left it in another form. */
+/**
+ * Reads the work that was stored when the page was last closed. Null if there is none, or if another version of Plenara
+ * has stored it in another form.
+ */
 export function readLeftScopeWork(left: unknown): LeftScopeWork | null {
   return leftScopeWork.safeParse(left).data ?? null;
 }

@@ -37,7 +37,7 @@ export interface ScopeReviewChecklistProps {
   review: ReviewState;
   /** The document's text. Null if it is no longer available. */
   text: string | null;
-  /** The ids of further items that work may still be linked to, besides those in the document. */
+  /** The ids of all items that work may still be linked to. A new item must not get one of them. */
   knownItemIds: readonly string[];
   onSaved?: () => void;
   /** Only set for a document that was just read. */

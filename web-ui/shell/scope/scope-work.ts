@@ -25,7 +25,7 @@ import { classifyScopeSaveError, type ScopeSaveFailure } from "./save-errors.js"
 export interface ReviewBase {
   doc: ScopeDocument;
   fileName: string;
-  /** Null for a document that was just read. */
+  /** The version number of the saved scope. Null for a document that was just read. */
   baseVersion: number | null;
   /**
    * The file of the document, if it should be stored. "gone" if the page was loaded again after the document was read.
@@ -83,8 +83,8 @@ interface ProjectScope {
 const scopes = new Map<string, ProjectScope>();
 
 /**
- * When the page closes, keeps what Claude has read and what the user has corrected, so that the next page can continue
- * with it.
+ * When the page closes, stores what Claude has read and what the user has corrected, so that the user can continue
+ * after opening the page again.
  */
 const drawer = new UnsavedStorage("scopes", () =>
   [...scopes].flatMap(([name, scope]) => {
@@ -222,7 +222,7 @@ export function reviewOfSaved(slug: string, { doc, fileName, version }: SavedSco
 const isSameVersion = (base: ReviewBase, { doc, version }: Pick<SavedScope, "doc" | "version">) =>
   base.baseVersion === version && isSameScope(base.doc, doc);
 
-/** Whether there is something to save. This is always so for a document that was just read. */
+/** Whether there is something to save, which is always the case for a document that was just read. */
 export function isEdited({ base, doc }: ReviewWork): boolean {
   return base.baseVersion === null || !isSameScope(doc, base.doc);
 }

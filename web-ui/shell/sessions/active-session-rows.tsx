@@ -19,7 +19,7 @@ import { SessionRow } from "./session-row.js";
 import type { ActiveSession } from "./session-snapshot.js";
 
 export interface ActiveSessionRowsProps {
-  /** The open card, otherwise the card of the active terminal. */
+  /** The id of the open card. If none is open, that of the card whose terminal is active. */
   activeTaskId: string | null;
   onNavigate: (projectId: string, taskId: string) => void;
 }
@@ -65,7 +65,7 @@ export function ActiveSessionRows({ activeTaskId, onNavigate }: ActiveSessionRow
       </p>
       <DragArea
         disabled={!canDrag}
-        // Moving one session gives all of them a position.
+        // Stores the position of all sessions, and not just of the moved one, which would otherwise jump to the top.
         onDrop={(drop) => manualOrder.set(orderAfterDrop(keys, drop.id, drop))}
       >
         <DragList

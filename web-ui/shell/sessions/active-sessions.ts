@@ -83,7 +83,10 @@ function lastVisit(): ActiveSession[] {
 
 let kept: readonly ActiveSession[] | undefined;
 
-/** Stores a response for the next visit. Does so only once, although several components pass the same response. */
+/**
+ * Stores a response, to show it when the page is next opened. Does so only once, although several components pass the
+ * same response.
+ */
 function keep(sessions: readonly ActiveSession[]): void {
   if (sessions === kept) return;
   if (!kept) window.addEventListener("pagehide", save);
@@ -98,7 +101,7 @@ function keep(sessions: readonly ActiveSession[]): void {
 
 /**
  * Stores the latest response and its time. Also called when the page closes, because polls without changes store
- * nothing, so the last save may be old by then.
+ * nothing, so the stored time may be too old by then.
  */
 function save(): void {
   const answer = queryClient.getQueryState<ActiveSession[]>(

@@ -17,7 +17,10 @@ export interface ContextWarningProps {
 
 const NO_SESSIONS: SessionMap = {};
 
-/** Sessions that the user has decided about, until the server warns about them again. Kept until the page is closed. */
+/**
+ * The sessions that the user has decided about, so that the user isn't asked about them again. A session is removed
+ * once its warning ends.
+ */
 const answered = new Set<string>();
 const keyOf = (slug: string, taskId: string) => `${slug}/${taskId}`;
 

@@ -12,8 +12,8 @@ export function snapshotOf(sessions: readonly ActiveSession[], savedAt: number):
 }
 
 /**
- * Returns the sessions of the last visit, to show them until the server responds. Checks each of them, because anybody
- * can change the browser's storage.
+ * Returns the sessions that were stored when the page was last open, to show them until the server responds. Checks
+ * each of them, because anybody can change the browser's storage.
  */
 export function readActiveSessionsSnapshot(stored: unknown, now: number): ActiveSession[] {
   if (!isObject(stored) || typeof stored.savedAt !== "string" || !Array.isArray(stored.sessions)) return [];

@@ -3,7 +3,10 @@ import { decodeOsc52Payload, isCopyableText, offerToClipboard, writeToClipboard 
 import { notifyTerminalCopy } from "./selection-registry.js";
 import { terminalKeyAction } from "./terminal-keys.js";
 
-/** How long the selection must stay the same, because it keeps changing while the user drags the mouse. */
+/**
+ * How long the selection must stay the same before it is reported, because it keeps changing while the user drags the
+ * mouse.
+ */
 const SELECTION_PAUSE_MS = 600;
 
 const isMac = /mac/i.test(navigator.platform);
@@ -53,7 +56,7 @@ export class TerminalClipboard {
       writeToClipboard(text);
       this.report(text);
     }
-    // Otherwise the next press would copy again instead of interrupting the program.
+    // Remove the selection, otherwise the next Ctrl+C would copy again instead of interrupting the program.
     this.terminal.clearSelection();
     return true;
   }

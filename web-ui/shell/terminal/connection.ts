@@ -33,7 +33,7 @@ export class TerminalConnection {
     return this.socket?.readyState === WebSocket.OPEN;
   }
 
-  /** For the log. */
+  /** The state of the socket, for the debug log. */
   get state(): number | "no-ws" {
     return this.socket?.readyState ?? "no-ws";
   }
@@ -83,7 +83,7 @@ export class TerminalConnection {
   }
 }
 
-/** Null if the text isn't a frame. */
+/** Null if the text isn't valid JSON. */
 function parseFrame(text: unknown): TerminalFrame | null {
   try {
     const frame: TerminalFrame | null = JSON.parse(String(text));

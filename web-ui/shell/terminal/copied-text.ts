@@ -30,7 +30,7 @@ const OFFER = "copied in a terminal";
 
 /** Copies a text without waiting for the result. */
 export function writeToClipboard(text: string, onRefused = () => {}): void {
-  // `clipboard` is missing on pages that come from another machine without encryption.
+  // `clipboard` is missing if the page comes from another machine without HTTPS.
   navigator.clipboard?.writeText(text).then(() => withdrawToast(OFFER), onRefused);
 }
 

@@ -5,8 +5,8 @@ const loadedAt = performance.now();
 export type DebugLog = (message: string, ...details: unknown[]) => void;
 
 /**
- * Returns a function that writes to the browser's console if `localStorage.debug` contains the namespace. It can be
- * "terminal:ws", several with commas between them, "terminal:*" or "*".
+ * Returns a function that writes to the browser's console if `localStorage.debug` contains the namespace. The setting
+ * can be "terminal:ws", several names with commas between them, "terminal:*" or "*".
  */
 export function terminalDebugLogger(namespace: string): DebugLog {
   return (message, ...details) => {

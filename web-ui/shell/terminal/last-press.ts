@@ -23,7 +23,7 @@ function note(press: typeof last): void {
 export const isModifier = (key: string): boolean => MODIFIERS.has(key);
 
 /**
- * Returns what the user did last. A terminal must react differently to a user of the mouse and to one who came with
+ * Returns what the user pressed last, because a terminal that gets the focus must react differently to a click and to
  * Tab.
  */
 export const lastPress = () => last;

@@ -32,7 +32,7 @@ export interface LiveTerminalOptions {
   onReady(): void;
 }
 
-/** A terminal of the server, shown in an element until `dispose` is called. That releases everything. */
+/** Shows a terminal of the server in an element, until `dispose` is called. */
 export class LiveTerminal {
   private readonly emulator: Emulator;
   private readonly link: TerminalLink;
@@ -180,7 +180,7 @@ export class LiveTerminal {
       this.claimSize();
     });
     listen("keydown", () => this.claimSize());
-    // All other keys belong to the program, even those that the emulator ignores.
+    // Keep all other keys from the page, because they belong to the program, even those that the emulator ignores.
     listen("keydown", (event) => !this.isPageKey(event) && event.stopPropagation(), false);
     listen("focusin", ({ relatedTarget }) => {
       this.passing.arrive(relatedTarget);

@@ -1,7 +1,6 @@
 /**
- * In screen reader mode, the emulator leaves the keys to the browser so that they are read out. It ignores text without
- * a key press, such as from an emoji picker or dictation. This function passes such text to `type`. Returns the
- * function that ends it.
+ * Passes text to `type` that is entered without a key press, such as by an emoji picker or dictation. In screen reader
+ * mode, the emulator ignores such text. Returns the function that ends this.
  */
 export function followTextWithoutKeys(input: HTMLElement, type: (text: string) => void): () => void {
   let isKeyDown = false;

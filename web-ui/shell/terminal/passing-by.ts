@@ -11,15 +11,15 @@ export type KeyboardUse =
 type KeyPress = Pick<KeyboardEvent, "type" | "key" | "code" | "repeat">;
 
 /**
- * A user who reaches a terminal by keyboard may only be passing it. Until they type something there, Tab leads on to
- * the next control. Otherwise an Enter that was meant for that control would confirm what an agent is asking about.
- * After the first other key or a click, the program gets Tab as well.
+ * A user who reaches a terminal by keyboard may only be passing it. Until they type something there, Tab moves on to
+ * the next control. If Tab went to the program instead, an Enter that was meant for the next control would confirm what
+ * an agent is asking about. After the first other key or a click, the program gets Tab as well.
  */
 export class PassingBy {
   private isPassing = false;
   /**
-   * Whether nobody has used the terminal yet, or the user left it by keyboard. Stays false if a dialog took the focus,
-   * because the user is still working here after answering it.
+   * Whether the user may only be passing when the terminal next gets the focus: it wasn't used yet, or the user left it
+   * by keyboard. Stays false if a dialog took the focus, because the user is still working here after answering it.
    */
   private isNew = true;
   private hasFocus = false;

@@ -7,8 +7,8 @@ type Clipboard = NonNullable<Parameters<typeof firstAllowedDroppedFile>[0]> & Pi
 const UNNAMED_PICTURE = /^image\.\w+$/;
 
 /**
- * Returns the file of a paste, if there is one. Cells of a spreadsheet are pasted as text together with a picture of
- * them, and the user means the text.
+ * Returns the file of a paste, if there is one. Ignores the picture that a spreadsheet adds to the text of copied
+ * cells, because the user means the text.
  */
 export function pastedFile(clipboard: Clipboard): File | null {
   const file = firstAllowedDroppedFile(clipboard);

@@ -20,7 +20,8 @@ export function useReadAloud(): [boolean, (isOn: boolean) => void] {
 }
 
 /**
- * Lets a screen reader follow a terminal, which slows down every line. Only visible to users who reach it by keyboard.
+ * Lets the user turn on the screen reader mode, which isn't always on because it slows down every line. Only visible to
+ * users who reach it by keyboard.
  */
 export function ReadAloudSwitch({ isOn, onChange }: { isOn: boolean; onChange: (isOn: boolean) => void }) {
   return (

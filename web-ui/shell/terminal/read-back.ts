@@ -1,6 +1,9 @@
 import type { IDisposable, Terminal } from "@xterm/xterm";
 
-/** How far the emulator itself scrolls for each pixel that the browser reports. */
+/**
+ * How many pixels to scroll for each pixel that the browser reports. Reading back is then as fast as the emulator's own
+ * scrolling.
+ */
 const SCROLLED_SHARE = 50 / 120;
 
 interface ReadBackEvents {
@@ -20,7 +23,10 @@ export class ReadBack {
   private watch: IDisposable | null = null;
   /** How many rows of the program's screen were filled before the history was shown. */
   private filledBefore = 0;
-  /** Whether the whole history is visible, so that the user can't scroll back to its end. */
+  /**
+   * Whether the whole history fits on the screen. Nothing can scroll then, so scrolling down returns to the program's
+   * screen at once.
+   */
   private isWhole = false;
 
   constructor(
@@ -70,7 +76,7 @@ export class ReadBack {
       this.events.end();
       return true;
     }
-    // A program that uses the mouse scrolls by itself.
+    // Leave the wheel to a program that uses the mouse, because it scrolls by itself.
     if (!this.isCovered() || this.terminal.modes.mouseTrackingMode !== "none") return false;
     event.preventDefault();
     if (event.deltaY < 0) this.scrollUp(this.linesOf(event));

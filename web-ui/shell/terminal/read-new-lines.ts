@@ -37,8 +37,8 @@ export function readNewLines(terminal: Terminal): () => void {
   };
   const following = [
     terminal.onWriteParsed(() => {
-      // Don't delay the first check of a new screen. While an agent works, that would go on until it has answered, and
-      // the answer would count as a part of the old screen.
+      // Don't delay the first check of a new screen again. While an agent works, it would be delayed until the agent
+      // has answered, and the answer would count as a part of the old screen.
       if (known.length > 0 || timer === 0) wait();
     }),
     terminal.onResize(() => {

@@ -13,7 +13,7 @@ interface ReplayOptions {
 }
 
 /**
- * Returns the final screen of a long output, with the lines that scrolled away. Otherwise the user would see a megabyte
+ * Returns the final screen of a long output, with the lines that scrolled away, so that the user doesn't see a megabyte
  * of redraws pass by.
  */
 export async function serializeForReplay(output: string, options: ReplayOptions): Promise<string> {

@@ -24,7 +24,10 @@ export function focusShellId(sessionId: string, n: number): string {
   return `${FOCUS_SHELL}${sessionId}${n === 1 ? "" : `__${n}`}`;
 }
 
-/** Whether it is the terminal of a card or of a Focus session. A card's terminal has the card's id. */
+/**
+ * Whether the id belongs to an agent's terminal, and not to a shell or to the setup of Claude Code. The terminal of a
+ * card's agent has the card's id.
+ */
 export function isAgentTerminalId(terminalId: string): boolean {
   return !isShellId(terminalId) && terminalId !== SETUP_TERMINAL_ID;
 }

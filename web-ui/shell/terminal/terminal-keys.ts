@@ -7,16 +7,16 @@ type KeyPress = Parameters<typeof isSettingsShortcut>[0];
 export const terminalKeyAction = classifyTerminalClipboardKey;
 
 /**
- * Checks for the key that leaves a terminal, which is needed because Tab goes to the program. No program gets this key.
- * Ignores Shift, because some keyboards need it for this key.
+ * Checks for the key that leaves a terminal, which is needed because Tab goes to the program. Programs don't miss this
+ * key, because terminals don't send it to them. Ignores Shift, because some keyboards need it to type a dot.
  */
 export function isLeaveKey({ key, ctrlKey, metaKey, altKey, type }: KeyPress): boolean {
   return key === "." && (ctrlKey || metaKey) && !altKey && (!type || type === "keydown");
 }
 
 /**
- * Checks for the key that searches the files next to the terminal. Goes by its position on the keyboard, like that
- * search itself.
+ * Checks for the key that searches the files next to the terminal. Uses the key's position on the keyboard and not its
+ * letter, like that search itself.
  */
 export function isSearchKey({ code, ctrlKey, metaKey, altKey, shiftKey }: KeyboardEvent): boolean {
   return code === "KeyF" && shiftKey && (ctrlKey || metaKey) && !altKey;

@@ -12,7 +12,10 @@ import { HeldKeys, inputPieces } from "./typed-text.js";
 const POLL_MS = 1_000;
 /** Polls less often with a connection, because hardly anything can be missed then. */
 const CONNECTED_POLL_MS = 5_000;
-/** How long a new connection waits for confirmation that the program accepts keys. */
+/**
+ * How long a new connection waits for the server to confirm that a program is running. After that, typed text is sent
+ * anyway.
+ */
 const LONGEST_DOUBT_MS = 1_000;
 
 /** How long a connection must be missing before the user is told. A restart of the server takes less time. */
@@ -164,8 +167,8 @@ export class TerminalLink {
   private takeAnswer(question: TerminalQuestion, answer: TerminalAnswer): void {
     if (!this.stream.takeAnswer(question, answer)) return;
     const { alive, data, run } = answer;
-    // A new terminal has no size yet. Any other reset may come from another window's size, and two windows that
-    // responded to it with their own size would never stop.
+    // Only ask for this view's size if the terminal is new, because it has none yet. Any other reset may come from
+    // another window's size, and two windows that both responded with their own size would never stop.
     if (this.run !== null && run !== this.run) this.events.sizeWanted();
     this.run = run;
     this.events.stateChanged({ isAlive: alive, isEmpty: question.offset === 0 && data === "" });

@@ -1,7 +1,6 @@
 import type { TerminalFrame } from "../../../server/http/terminal-message.js";
 import type { RpcOutputs } from "../../kit/rpc.js";
 
-/** The response of `session.terminalBuffer`. */
 export type TerminalAnswer = RpcOutputs["session"]["terminalBuffer"];
 
 type DataFrame = Pick<Extract<TerminalFrame, { type: "data" }>, "data" | "offset">;
@@ -50,9 +49,9 @@ const MAX_WAITING_CHARS = 1_000_000;
 export class TerminalStream {
   /** The position up to which the view shows the output. */
   private received = 0;
-  /** The last position that the output is known to have reached. */
+  /** The last position that the output is known to have reached, even if the view doesn't show it yet. */
   private seen = 0;
-  /** Whether something was missed that no later frame would reveal. */
+  /** Whether output may be missing although no later frame would reveal the gap. */
   private isIncomplete = false;
   private run: string | null = null;
   private isAlive: boolean | null = null;

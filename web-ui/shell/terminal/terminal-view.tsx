@@ -30,17 +30,17 @@ export interface TerminalViewProps {
   terminalId: string;
   fontSize: number;
   ref?: Ref<TerminalHandle>;
-  /** Gets every copied text that is worth keeping. */
+  /** Called with each copied text, unless it is blank or too long to keep. */
   onCopy?: (text: string) => void;
   onState?: (state: TerminalState) => void;
   /** Called when the user has typed, although no program is running that could receive it. */
   onIdleKey?: () => void;
-  /** Set in the bottom panel. The page then keeps the keys that collapse the panel and open the settings. */
+  /** Whether the page keeps the keys that collapse its bottom panel and open its settings. Defaults to false. */
   leavesPageKeys?: boolean;
-  /** Whether the terminal takes the focus when it is first shown. */
+  /** Whether the terminal takes the focus when it is first shown. Defaults to true. */
   takesFocus?: boolean;
   cursorBlink?: boolean;
-  /** A second line below the text that shows while a file is dragged. */
+  /** The second line of the hint that shows while the user drags a file over the terminal. */
   dropDetails?: string;
   uploadedText?: (name: string) => ReactNode;
 }

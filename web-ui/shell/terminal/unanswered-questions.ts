@@ -30,8 +30,9 @@ export function leaveQuestionsToServer(parser: IParser): void {
 }
 
 /**
- * The emulator reports its focus whenever a program starts to listen for that, which happens again each time a view
- * replays the output. Returns a function that says whether it is doing so right now.
+ * Returns a function that says whether the emulator is reporting its focus right now although the focus hasn't changed.
+ * It does this whenever a program starts to listen for the focus, and again each time a view replays the output. The
+ * program must not get these reports.
  */
 export function watchOwnFocusReports(terminal: Terminal): () => boolean {
   let isReporting = false;

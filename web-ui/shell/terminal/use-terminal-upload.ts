@@ -11,11 +11,14 @@ export type UploadStatus =
 
 const IDLE: UploadStatus = { state: "idle" };
 
-/** Stores files that are dropped on a terminal or pasted into it, and types their paths. */
+/**
+ * Returns what a terminal needs to accept dropped and pasted files. Each file is stored, and its path is typed into the
+ * terminal.
+ */
 export function useTerminalUpload(terminalId: string, type: (text: string) => void) {
   const [status, setStatus] = useState<UploadStatus>(IDLE);
   const [isOver, setOver] = useState(false);
-  /** A count, because a drag also enters and leaves every child element. */
+  /** Counts the elements that the dragged file is over, because a drag also enters and leaves every child element. */
   const depth = useRef(0);
   const target = uploadTargetOf(terminalId);
 

@@ -4,8 +4,8 @@ import type { Emulator } from "./emulator.js";
 const RESIZE_PAUSE_MS = 150;
 
 /**
- * Fits the emulator into its element. Returns false while the element is collapsed or hidden, because it would measure
- * 2 × 1.
+ * Fits the emulator into its element. Returns false and changes nothing while the element is collapsed or hidden,
+ * because the terminal would shrink to 2 × 1 characters.
  */
 export function fitEmulator(element: HTMLElement, { fit, terminal }: Emulator): boolean {
   const size = element.clientWidth > 0 && element.clientHeight > 0 ? fit.proposeDimensions() : undefined;

@@ -48,7 +48,8 @@ export function ClockifyLogTimeDialog(props: TrackerFormProps) {
     isBillable: true,
   });
   const { description, isBillable } = draft.value;
-  // No duration is proposed here. A duration that the user typed only applies to the hours that were open then.
+  // Proposes no duration. `offered` identifies the hours that are open now, because a duration that the user types only
+  // applies to them.
   const offer = { startedAt: now - HOUR_MS, minutes: 0, now, offered: String(time.minutes) };
   const fields = timeFields(offer, draft.value.time);
   const type = (...typed: Parameters<typeof fields.type>) => draft.change({ time: fields.type(...typed) });
@@ -160,7 +161,7 @@ export function ClockifyLogTimeDialog(props: TrackerFormProps) {
   );
 }
 
-/** Accepts values such as "90" minutes or "1.5" hours. */
+/** Two fields for a duration. They also accept values such as "90" minutes or "1.5" hours. */
 function Duration({ minutes, onChange }: { minutes: number; onChange: (minutes: number) => void }) {
   const [typed, setTyped] = useState<{ hours: string; minutes: string } | null>(null);
   const split = splitMinutes(minutes);

@@ -3,10 +3,10 @@ import { Field } from "../../kit/field.js";
 import { Input } from "../../kit/input.js";
 
 interface HoursAndMinutesProps {
-  /** The whole duration. */
+  /** The whole duration in minutes, including the hours. */
   minutes: number;
   onChange: (minutes: number) => void;
-  /** Added to both labels. */
+  /** Added to both labels, such as " *" for required fields. */
   mark?: string;
   maxHours?: number;
   hint?: string;

@@ -26,8 +26,8 @@ export interface AroundEntry {
 export type TimeRefusal = Extract<RpcOutputs["marrowby"]["logTimeEntry"], { ok: false }>;
 
 /**
- * Logs the time and does everything that belongs to it, even if the form has been closed. Returns null if that worked,
- * otherwise the refusal.
+ * Logs the time, then stores a new ticket on the card and posts the comment, even if the form has been closed. Returns
+ * the refusal if the time couldn't be logged, otherwise null.
  */
 export async function logToMarrowby(entry: MarrowbyEntry, around: AroundEntry): Promise<TimeRefusal | null> {
   const { slug, cardId, durationSeconds, tagIds } = entry;

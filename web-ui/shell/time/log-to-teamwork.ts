@@ -13,7 +13,7 @@ export interface TeamworkEntry extends TeamworkTarget, Pick<Input, "focusTime" |
   card?: { slug: string; cardId: string } | undefined;
   minutes: number;
   description: string;
-  /** In local time. Without `startTime`, the entry belongs to the whole day. */
+  /** The day in local time. Without `startTime`, the entry belongs to the whole day. */
   date: string;
   startTime: string;
   isBillable: boolean;

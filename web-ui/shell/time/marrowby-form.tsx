@@ -41,7 +41,7 @@ interface CommentFields {
 }
 
 const timeDrafts = new DraftKind<MarrowbyFields>("time to Marrowby", { startsSomething: true });
-/** Kept separately, because the time can be logged and its comment refused. */
+/** The comment is kept apart from the time, because the time can be logged and its comment refused. */
 const commentDrafts = new DraftKind<CommentFields>("ticket comment");
 
 interface Problem {
@@ -94,7 +94,7 @@ export function MarrowbyLogTimeDialog(props: TrackerFormProps) {
     minutes: fields.minutes,
     description,
   };
-  /** There is no time to log, but the agent has written a comment that somebody must read first. */
+  /** Whether there is no time to log, but a comment that the user should read before it is posted. */
   const isCommentOnly = span.minutes === 0 && hasComment;
   const problems = isCommentOnly ? [] : validateTimeSpan({ ...span, now: Math.max(opened.now, Date.now()) });
   if (posts && comment.trim().length > MAX_TICKET_COMMENT_CHARACTERS) {
@@ -279,7 +279,8 @@ export function MarrowbyLogTimeDialog(props: TrackerFormProps) {
         </Field>
         <Field label="Ticket comment" hint={commentHint(comment, commentedAt !== null && !isWaiting)}>
           <Textarea
-            // The comment is far down in the form. A user who only comes for it should read it before it is posted.
+            // If only a comment is waiting and no time, focus it, because it is far down in the form and the user
+            // should read it before it is posted.
             autoFocus={isWaiting && opened.time.minutes === 0}
             rows={rowsFor(comment)}
             value={comment}
@@ -317,8 +318,8 @@ function refusalText({ kind, message, mayBeLogged }: TimeRefusal): string {
 }
 
 /**
- * Keeps the values from when the form opened. An entry that is sent again after a lost answer must have the same name,
- * whatever the user has corrected.
+ * Keeps the values from when the form opened, because an entry that is sent again after a lost answer must have the
+ * same `entryId`, whatever the user has corrected.
  */
 function openingOf(time: OpenTime) {
   return { now: Date.now(), time, logged: loggedText(time) };
@@ -340,7 +341,7 @@ function rowsFor(text: string): number {
 function ProblemBox({ problem, onRetry }: { problem: Problem | null; onRetry: (() => void) | null }) {
   const text = problem?.text;
   const box = useRef<HTMLDivElement>(null);
-  // The form is longer than the dialog, and its button is at the bottom.
+  // Scroll to the problem, because the form is longer than the dialog.
   useEffect(() => {
     if (text) box.current?.scrollIntoView({ block: "nearest" });
   }, [text]);

@@ -293,7 +293,8 @@ interface SuggestButtonProps {
 
 function SuggestButton({ card, claudeMinutes, onSuggest }: SuggestButtonProps) {
   const [isAsking, setAsking] = useState(false);
-  // Keeps what the user types while Claude is thinking.
+  // Always call the latest `onSuggest`. The one from when the user asked Claude would revert what they have typed
+  // since.
   const suggest = useRef(onSuggest);
   useLayoutEffect(() => {
     suggest.current = onSuggest;

@@ -16,7 +16,10 @@ export interface TeamworkTarget {
   task: number | "new" | "none";
 }
 
-/** If an entry failed after its task was created, the next attempt uses that task. */
+/**
+ * Selects the task that an earlier attempt has created before it failed, so that the next attempt doesn't create
+ * another one.
+ */
 export function withMadeTask(
   teamworkTarget: TeamworkTarget,
   made: { id: number; projectId: number } | null | undefined,

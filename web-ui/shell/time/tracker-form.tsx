@@ -34,14 +34,17 @@ export function TrackerForm({ slug, cardId, ...given }: LogTimeDialogProps) {
       </Modal>
     );
   }
-  // The forms start with values of the session.
+  // Wait for the session too, because the forms take their first values from it.
   if (!card || !time || !hasSessions || destination === undefined) return null;
   // If no tracker is chosen, the user can still log to a Teamwork project.
   const Form = destination ? FORMS[destination] : TeamworkLogTimeDialog;
   return <Form slug={slug} card={card} session={session} time={time} {...answers} />;
 }
 
-/** If this fails, the card keeps saying that its time wasn't logged. */
+/**
+ * Stores that the user doesn't want to log the card's time. If this fails, the card keeps saying that its time wasn't
+ * logged.
+ */
 async function giveTimeUp(slug: string, cardId: string): Promise<void> {
   await server.time.giveUp.mutate({ slug, cardId }).catch(() => undefined);
   void pageCache.marrowby.ticketSyncNotices.invalidate({ slug });

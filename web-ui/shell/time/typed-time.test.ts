@@ -13,7 +13,7 @@ afterEach(() => {
 
 type Step = ["date" | "start" | "end" | "minutes", string | number];
 
-/** 40 minutes were measured since 9:00. The others differ in their start or their minutes. */
+/** 40 minutes were measured since 9:00. The constants below differ from this in their start or their minutes. */
 const MEASURED = { startedAt: at("09:00"), minutes: 40, now: at("10:00"), offered: "these" };
 const SHORT = { ...MEASURED, startedAt: at("09:53"), minutes: 7 };
 const OPEN = { ...MEASURED, minutes: 0 };

@@ -23,7 +23,7 @@ export interface TimeFields extends FittedTime {
   date: string;
   startTime: string;
   endTime: string;
-  /** The day, even while the user is typing another one. */
+  /** The day of the entry. While the user is typing another date, this is still the old one. */
   day: string;
   /** Says which duration the user typed before the hours changed. Null if there is none. */
   hint: string | null;
@@ -94,7 +94,7 @@ function withPart(
   }
   if (part !== "date") return placed({ ...typed, texts }, part, moment);
   const next = { ...typed, texts, hasDate: true as const };
-  // An end that was typed moves to that day as well.
+  // If the user has typed an end, it moves to that day as well.
   const end = typed.end !== undefined ? typed.end + moment - shown.start : undefined;
   return typed.order.includes("start")
     ? { ...next, start: moment, end }
@@ -119,7 +119,8 @@ function momentOf(
   if (hasDate) return on(shown[part]);
   const [then, today] = [on(began), on(now)];
   if (then === null || today === null || today > now + SLACK_MS) return then;
-  // Work that started late yesterday continues after midnight. Older work stays on its day.
+  // The work may have continued after midnight. So a typed end is today's if it would otherwise be before the measured
+  // start, and a typed start is today's if that is closer to the measured one.
   const isToday = part === "end" ? then < began : today - began < Math.abs(then - began);
   return isToday ? today : then;
 }

@@ -9,7 +9,7 @@ export interface TimeLogResult {
 
 /** What every form for a card's time gets. */
 export interface TimeLogAnswers {
-  /** Set if the card is already done, so that there is nothing else to decide. */
+  /** Whether the card is already done, so that there is nothing else to decide. */
   isAfterwards?: boolean;
   onSubmitted: (result: TimeLogResult) => void;
   onSkipped: () => void;

@@ -6,7 +6,10 @@ import { type MarrowbyProject, recentMarrowbyProjects } from "../marrowby-projec
 
 const FRESH_MS = 60_000;
 
-/** Returns the Marrowby project that a card's time belongs to, if it can be determined. */
+/**
+ * Returns the Marrowby project that a card's time probably belongs to, unless the user picks another one, and the
+ * projects to offer first.
+ */
 export function useMarrowbyProject(slug: string, ticketKey: string | null) {
   const [picked, pick] = useState<MarrowbyProject | null>(null);
   const [recent] = useState(() => recentMarrowbyProjects(slug));

@@ -20,7 +20,7 @@ const seriesColors = [
 ];
 
 export interface DailyUsageChartProps<Key extends string> {
-  /** Sorted by time. */
+  /** One row per day, sorted by time. */
   data: readonly ({ day: string } & { [Field in Key]?: unknown })[];
   dataKey: Key;
   valueFormatter: (value: number) => string;

@@ -16,7 +16,10 @@ interface HoursTokensChartProps {
   height?: number;
 }
 
-/** Compares each person's hours with their tokens. On both scales, each line is ten times the one before. */
+/**
+ * Compares each person's hours with their tokens. On both scales, each grid line stands for ten times as much as the
+ * one before.
+ */
 export function HoursTokensChart({ data, height = 340 }: HoursTokensChartProps) {
   const [width, measure] = useWidth();
   const [hovered, setHovered] = useState<HoursTokensPoint | null>(null);

@@ -58,7 +58,7 @@ export function hoursTokensPoints(rows: readonly UsageRow[]): HoursTokensPoint[]
 /** Returns the powers of ten around all values, at least two. */
 export function logScaleTicks(values: readonly number[]): number[] {
   if (values.length === 0) return [];
-  // Rounded, because the logarithm of a power of ten is often slightly off.
+  // Round the logarithms, because that of a power of ten is often slightly off.
   const logs = values.map((value) => Number(Math.log10(value).toFixed(9)));
   const low = Math.floor(Math.min(...logs));
   const high = Math.max(Math.ceil(Math.max(...logs)), low + 1);

@@ -45,7 +45,7 @@ export function useSiteDeploys(sites: readonly ListedSite[]) {
     mayDeploy,
     access: access.data ?? {},
     failure: rightFailure ?? accessFailure,
-    /** By site id. If a site has several runs, the last one counts. */
+    /** The active runs, by site id. If a site has several, only the last one in the list is used. */
     runs: new Map((active ?? []).map((run) => [run.siteId, run])),
   };
 }

@@ -32,7 +32,8 @@ export function InboxContent(props: InboxContentProps) {
   const { inbox } = props;
   const { list } = inbox;
   const failure = useReadFailure(list);
-  // Stays true while the list is being read again. Otherwise the connection gate would start over with each attempt.
+  // Whether Gmail must be connected first. Stays true while the list is being read again, otherwise the connection gate
+  // would start over with each attempt.
   const [isRefused, setRefused] = useState(false);
   const isRefusedNow = refusalCode(list.error) === "UNAUTHORIZED";
   if (list.status !== "pending" && isRefused !== isRefusedNow) setRefused(isRefusedNow);

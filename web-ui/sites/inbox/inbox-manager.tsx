@@ -18,7 +18,7 @@ import { ReplyWorkflow } from "./reply-workflow.js";
 import { useInbox } from "./use-inbox.js";
 
 export interface InboxManagerProps {
-  /** If it is set, the inbox is a dialog instead of a page. */
+  /** Closes the inbox. If this is set, the inbox is a dialog instead of a page. */
   onClose?: () => void;
   onOpenCard?: (slug: string, cardId: string) => void;
   /** Called instead of opening the inbox's own form for new mails. */

@@ -60,7 +60,10 @@ export function projectCounts(threads: readonly InboxThread[]): ProjectCount[] {
 
 const COMMON_LABELS = ["INBOX", "UNREAD"];
 
-/** Returns the labels that the filter offers. */
+/**
+ * Returns the labels that the filter offers: all that the threads have, except "inbox" and "unread", which most threads
+ * have.
+ */
 export function labelIdsOf(threads: readonly InboxThread[]): string[] {
   const ids = new Set(threads.flatMap(({ labels }) => labels));
   return [...ids].filter((id) => !COMMON_LABELS.includes(id)).sort();
@@ -135,8 +138,8 @@ export function actionTargets(
 }
 
 /**
- * Returns the thread with the newer mail, from the list or the reader. The reader's is newer if it contains the list's
- * newest mail and later ones.
+ * Returns the thread as the list or the reader knows it, whichever has the newer mail. The reader's is newer if it
+ * contains the list's newest mail and a later one.
  */
 export function newerThread(
   listed: InboxThread,

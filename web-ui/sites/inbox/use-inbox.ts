@@ -102,7 +102,10 @@ export function useInbox() {
     open: setOpened,
     select: tick,
     unselect: () => setSelection(NO_SELECTION),
-    /** Marks the open thread as read too. It may have left the list of unread threads, and wouldn't be updated. */
+    /**
+     * Marks the open thread as read in this screen's state. It may have left the list of unread threads, so reading the
+     * list again wouldn't update it.
+     */
     noteRead: (threadIds: readonly string[]) => {
       setOpened((now) => (now && threadIds.includes(now.threadId) ? readThread(now) : now));
       for (const threadId of threadIds) {

@@ -11,7 +11,7 @@ interface InboxState {
   replyTo: string | null;
 }
 
-/** Kept outside of the screen, because changes continue when the user leaves it. */
+/** The state of the list of requests. Kept outside of the screen, because changes continue when the user leaves it. */
 export const inbox = new KeptState<InboxState>({
   filter: FIRST_FILTER,
   selected: new Set(),

@@ -7,7 +7,7 @@ import { useReviewSites } from "./use-review-sites.js";
 
 interface LiveSitesListProps {
   onOpenSite: (siteId: string) => void;
-  /** If it is missing, the sites aren't grouped. */
+  /** Groups the sites. If it is missing, they are shown as one list. */
   groupSites?: (sites: readonly ReviewSite[]) => SiteGroup[];
 }
 

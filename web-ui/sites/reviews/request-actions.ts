@@ -19,7 +19,7 @@ export const convertName = (id: string) => `review convert ${id}`;
 export const CLOSING = "review bulk close";
 export const MERGING = "review bulk merge";
 
-/** Waits between two requests when many are closed at once, so that the team cloud isn't overloaded. */
+/** The pause between two requests when many are closed at once, so that the team cloud isn't overloaded. */
 const PAUSE_MS = 120;
 
 export const unsentReplyKey = (id: string) => `review request reply ${id}`;
@@ -86,7 +86,7 @@ export function setRequestStatus({ id }: ReviewComment, status: ReviewComment["s
   });
 }
 
-/** Cleans up after a request was removed. */
+/** Unselects a removed request, deletes the reply that was typed for it, and reads the lists again. */
 export async function forgetRequest(id: string): Promise<void> {
   select([id], false);
   keepUnsentText(unsentReplyKey(id), "");
@@ -173,7 +173,7 @@ export async function closeRequests(asked: readonly string[]): Promise<void> {
       } catch (error) {
         const code = refusalCode(error);
         const sentence = errorSentence(error);
-        // A request that was removed in the meantime is no longer open.
+        // If the request was removed in the meantime, closing it hasn't failed, because it is no longer open.
         if (code === "NOT_FOUND") select([id], false);
         else failures.push({ id, sentence });
         // Stop if the team cloud doesn't answer, because it won't answer for the other requests either.

@@ -31,7 +31,7 @@ const SHORT_LENGTH = 120;
 interface RequestRowProps {
   request: ReviewComment;
   displayName: string;
-  /** Null if the design's board isn't on this machine. */
+  /** Opens the design's card or the live site. Null if the design's board isn't on this machine. */
   onOpen: ((request: ReviewComment) => void) | null;
   /** Whether the user is still on this screen. */
   isShown: () => boolean;

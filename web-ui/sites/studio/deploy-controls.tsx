@@ -31,7 +31,7 @@ type DeployInput = RpcInputs["studio"]["deployToWordpress"];
 const DEPLOYS_POLL_MS = 5_000;
 
 interface DeployControlsProps {
-  /** The published export. Deploying brings the version at its address to a site. */
+  /** The published version of the design, which is what gets deployed. */
   published: PublishedDesign;
   starts: number;
   post: PostToEditor;

@@ -11,13 +11,16 @@ export interface DeployStatus {
   link?: string;
 }
 
-/** Returns "update" if the site already has the design. */
+/** Returns "update" if the site already has the design, otherwise "deploy". */
 export function deployAction(deploys: readonly StudioDeploy[], site: DeployedTo): StudioDeploy["mode"] {
   const isThere = deploys.some((deploy) => isSameSite(deploy, site) && deploy.record !== undefined);
   return isThere ? "update" : "deploy";
 }
 
-/** Returns a site's deploy that is waiting for the user on its card. Another deploy would be refused until then. */
+/**
+ * Returns a site's deploy that is waiting for the user on its card. Until that deploy is over, another one to the same
+ * site would be refused.
+ */
 export function waitingDeploy(deploys: readonly StudioDeploy[], site: DeployedTo): StudioDeploy | undefined {
   return deploys.find((deploy) => isSameSite(deploy, site) && deploy.state === "waiting");
 }

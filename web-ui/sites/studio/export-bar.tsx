@@ -9,7 +9,7 @@ import type { PostToEditor } from "./use-editor.js";
 import type { PublishedDesign } from "./use-studio-export.js";
 
 interface ExportBarProps {
-  /** Null if the design was exported on an earlier visit. */
+  /** The newest export. Null if there is only a published one from an earlier visit or another window. */
   exported: StudioExport | null;
   published: PublishedDesign | null;
   isPublishing: boolean;

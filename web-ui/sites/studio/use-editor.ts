@@ -134,7 +134,10 @@ function useBrand(starts: number, post: PostToEditor): void {
   }, [starts, primary, secondary]);
 }
 
-/** Sends clients' comments to the editor if the design has a review. */
+/**
+ * Sends clients' comments to the editor if the design has a review. Also returns that review, and a function that reads
+ * the comments again.
+ */
 function useComments(designId: string | null, starts: number, post: PostToEditor) {
   const { data: identity } = rpc.studio.reviewIdentity.useQuery(
     { designId: designId ?? "" },

@@ -46,8 +46,8 @@ export function useStudioExport(
   const earlier = useEarlierPublish(isDismissed ? null : design);
 
   /**
-   * `dir` is the folder of a published export. It is missing if the design itself was published, because the bar must
-   * not show that address as the export's.
+   * Shows the result of publishing. `dir` is the folder of the published export. It is missing if the design itself was
+   * published, because the bar must not show that address as the export's.
    */
   const onPublished = (published: PublishedDesign, dir?: string) => {
     const { designId, url, version } = published;

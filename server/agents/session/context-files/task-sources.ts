@@ -110,7 +110,7 @@ function toSourceTask(siteUrl: string, task: z.infer<typeof teamworkTaskSchema>)
   };
 }
 
-/** Returns the comments with their original texts. */
+/** Returns the comments. Their texts are still HTML. */
 function toComments(reply: unknown): NonNullable<SourceTask["comments"]> {
   return commentsSchema.parse(reply).comments.map((comment) => {
     const name = `${comment["author-firstname"] ?? ""} ${comment["author-lastname"] ?? ""}`.trim();

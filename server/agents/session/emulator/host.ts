@@ -8,7 +8,7 @@ export const DOCKER_TIMEOUT_MS = 15_000;
 
 const READY_POLL_MS = 250;
 
-/** What the emulator needs from this machine. */
+/** What a card's AWS emulator needs from this machine. */
 export interface EmulatorHost {
   platform: NodeJS.Platform;
   /** Distinguishes the emulators of this data directory from those of another one on the same machine. */

@@ -12,7 +12,7 @@ export type EmulatorStart = { port: number; endpoint: string; container: string 
 
 const pending = new Map<string, Promise<EmulatorStart>>();
 
-/** Starts a card's emulator. If several callers ask at once, they share one start. */
+/** Starts a card's AWS emulator. If several callers ask at once, they share one start. */
 export function ensureCardEmulator(cardId: string, host = dockerHost()): Promise<EmulatorStart> {
   const running = pending.get(cardId);
   if (running) return running;

@@ -5,7 +5,7 @@ import { CARD_LABEL, EMULATOR_LOG, emulatorName, linesOf, OWNER_LABEL } from "./
 /** Spare newer emulators, because a card may get its emulator shortly before its session is recorded. */
 const MIN_SWEEP_AGE_MS = 600_000;
 
-/** Removes a card's emulator and everything that it created. Never throws. */
+/** Removes a card's AWS emulator and everything that it created. Never throws. */
 export async function stopCardEmulator(cardId: string, host = dockerHost()): Promise<void> {
   if (host.platform === "win32") return;
   const problems: string[] = [];
@@ -30,7 +30,7 @@ export async function stopCardEmulator(cardId: string, host = dockerHost()): Pro
   }
 }
 
-/** Stops emulators of this data directory if their card no longer has a session. Returns the ids of those cards. */
+/** Removes old AWS emulators of this data directory if their card has no session. Returns the ids of those cards. */
 export async function sweepStaleEmulators(
   activeCardIds: Iterable<string>,
   host = dockerHost(),

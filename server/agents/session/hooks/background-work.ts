@@ -30,7 +30,7 @@ export function summarizeBackgroundWork(tasks: unknown, now: Date): BackgroundWo
   };
 }
 
-/** Adds `heldSince`, the time since when the session has had background work without interruption. */
+/** Adds `heldSince`, the time when the session's background work began. It stays the same as long as there is any. */
 export function holdBackgroundWork(
   work: BackgroundWork | null,
   previous: BackgroundWork | null | undefined,

@@ -8,7 +8,7 @@ import {
 /** What would receive keys that are typed into an agent's terminal now. */
 export type AgentInput =
   | { kind: "box"; text: string }
-  /** The box contains a line for the shell, which runs it without asking. */
+  /** The agent's input box contains a line that starts with "!". The shell would run it without asking. */
   | { kind: "shell"; text: string }
   /** A question with answers to choose from. `name` is what we call it in the log. */
   | { kind: "choice"; name: string }
@@ -17,7 +17,7 @@ export type AgentInput =
 const isArrow = (row: string) => row.trimStart().startsWith("❯");
 const isRule = (row = "") => /^─{3,}$/.test(row.trim());
 
-/** The box starts with "!" at the very left, in place of the arrow, if it contains a line for the shell. */
+/** If the input box contains a line for the shell, it starts with "!" at the very left, instead of the arrow. */
 const isShellMark = (row: string) => /^!(?:\s|$)/.test(row);
 
 export function readAgentInput(screen: string): AgentInput {
@@ -31,15 +31,16 @@ export function readAgentInput(screen: string): AgentInput {
     return { kind: "shell", text: boxText(rows.slice(shell)) };
   }
   const isBox = top !== -1 && !rows.slice(top, arrow).some(isRule);
-  // A question can look like the box, because a rule can also separate its answers, and text in the box can look like a
-  // question.
+  // Check more closely, because a question can look like the input box if a horizontal line separates its answers, and
+  // text in the box can look like a question.
   const isChoice = isBox ? isAnswer(rows, top) : parseScreenPrompt(screen) !== null;
   if (isChoice) return { kind: "choice", name: "question" };
   return isBox ? { kind: "box", text: boxText(rows.slice(top)) } : { kind: "none" };
 }
 
 /**
- * Returns the text in the box that is neither faint nor under the cursor. This leaves out the agent's own suggestions.
+ * Returns the text in the input box that is neither faint nor under the cursor. This leaves out the agent's own
+ * suggestions.
  */
 export function brightTextInBox(screen: string, brightScreen: string): string {
   const rows = screen.split("\n");
@@ -62,7 +63,7 @@ function isAnswer(rows: string[], at: number): boolean {
   const lines = rows.map(parseScreenLine);
   const widestEnd = Math.max(...lines.map((line) => line.end));
   if (parseNumberedMenu(lines, at, widestEnd)) return true;
-  // If there is also a rule below, this is the input box and not a question.
+  // A horizontal line below means that this is the input box and not a question.
   return !rows.slice(at).some(isRule) && parseConfirmDialog(lines, at) !== null;
 }
 
@@ -105,9 +106,9 @@ function isAnswerLabel(label = "", answer = ""): boolean {
 }
 
 /**
- * Returns a text without what a terminal may change in it: white space, because it wraps lines, marks that it can't
- * draw on their own, and all but the last emoji of a combined one, such as a family, because tmux draws the first one
- * twice.
+ * Returns a text without what a terminal may change in it, so that a prompt can be compared with the screen. Removes
+ * white space, invisible characters, combining accents, and all but the last part of a combined emoji, because tmux
+ * draws the first part twice.
  */
 export function comparableText(text: string): string {
   return text.replace(/[\s\p{Cf}\p{M}]+/gu, "").replace(SEVERAL_PICTURES, "");

@@ -1,8 +1,8 @@
 import { comparableText } from "./agent-input.js";
 
-/** How many characters must match for a text to count as the same. */
+/** How many characters must match for a text in the input box to count as the prompt. */
 const FITTING_CHARACTERS = 16;
-/** The box shows this instead of a long paste. */
+/** The agent's input box shows this instead of a long text that was pasted. */
 const PLACEHOLDER = comparableText("[Pasted text");
 
 /** A prompt as the agent's input box may show it: whole, only its end, only its start, or as a placeholder. */

@@ -19,7 +19,7 @@ const LOGGED_LINES = 12;
  */
 const withoutBox = new Map<string, number | undefined>();
 
-/** For recorded prompts, so that a crash at any moment neither loses nor repeats one. */
+/** Details of a recorded prompt, so that a crash at any moment neither loses nor repeats it. */
 interface Recorded {
   /** Whether an earlier server was about to press Enter. It may have done so. */
   wasEntered?: boolean;

@@ -16,6 +16,6 @@ export function typedForm(cleaned: string): string {
   // Add a space, because after a backslash Enter would start a new line.
   if (cleaned.endsWith("\\")) return typedForm(`${cleaned} `);
   if (!cleaned.startsWith("/") || cleaned.includes("\n")) return PASTE_BEGINS + cleaned + PASTE_ENDS;
-  // If a tab was typed, the agent would try to complete the word.
+  // Replace tabs, because the agent would try to complete the word before them.
   return cleaned.replaceAll("\t", " ");
 }

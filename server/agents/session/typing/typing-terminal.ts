@@ -21,7 +21,8 @@ const TICK_MS = 250;
 
 /**
  * Checks whether the input box contains text that a person hasn't sent yet. A prompt that is typed after it would be
- * sent together with it. Two signs must agree, because an agent's own suggestions look much like typed text.
+ * sent together with it. A line for the shell always counts. For other text, two signs must agree, because an agent's
+ * own suggestions look much like typed text.
  */
 export function holdsUnsentText(
   terminals: Pick<PromptTerminals, "screenText" | "brightText" | "handTyping">,

@@ -4,13 +4,13 @@ import { isObject } from "../../../../common/json.js";
 const severitySchema = z.enum(["normal", "warning", "critical"]).nullable();
 
 const usageRowSchema = z.object({
-  /** Unique in a snapshot. */
+  /** Identifies the limit in a snapshot. */
   key: z.string(),
   /** The service's own name for the limit: "session" is the five-hour limit, "weekly_all" the weekly one. */
   kind: z.string(),
   short: z.string(),
   label: z.string(),
-  /** Percent. */
+  /** How much of the limit is used, in percent. */
   utilization: z.number(),
   resetsAt: z.string().nullable(),
   severity: severitySchema,
@@ -22,7 +22,7 @@ export type UsageRow = z.infer<typeof usageRowSchema>;
 const usageSnapshotSchema = z.object({ rows: z.array(usageRowSchema).min(1), fetchedAt: z.string() });
 export type UsageSnapshot = z.infer<typeof usageSnapshotSchema>;
 
-/** Returns the gauges in an answer from the usage service. Empty if we don't understand it. */
+/** Returns one row for each limit in an answer from the usage service. Empty if we don't understand the answer. */
 export function usageRows(body: unknown): UsageRow[] {
   if (!isObject(body)) return [];
   const listed: unknown[] = Array.isArray(body.limits) ? body.limits : [];

@@ -29,7 +29,7 @@ export interface UsageStoreParts {
 }
 
 export interface UsageStore {
-  /** Sends a request to the service if the next one is due. Never throws. */
+  /** Asks the service how much is used, if the next request is due. Never throws. */
   refresh(): Promise<void>;
   get(): UsageSnapshot | null;
 }
@@ -45,7 +45,7 @@ class UsageFailure extends Error {
   }
 }
 
-/** Stores how much of the account's limits is used, and limits how often the service is asked. */
+/** Keeps track of how much of the account's limits is used, without asking the service too often. */
 export function createUsageStore({
   now,
   readToken,
@@ -67,8 +67,8 @@ export function createUsageStore({
     if (!isObject(stored)) return;
     snapshot = storedSnapshot(stored.value);
     const next = stored.nextAttemptAt;
-    // Wait at most `LONGEST_WAIT_MS`. The clock may have been wrong when this time was stored, and the gauges would
-    // then stop for days.
+    // Wait at most `LONGEST_WAIT_MS`. The clock may have been wrong when this time was stored, and the user would then
+    // see old figures for days.
     if (Number.isFinite(next)) nextAttemptAt = Math.min(Number(next), now() + LONGEST_WAIT_MS);
   }
 
@@ -147,7 +147,7 @@ function rateLimitWaitMs(retryAfter: string | null): number {
   return Math.min(waitMs, LONGEST_WAIT_MS);
 }
 
-/** Sets a limit to zero once its reset time has passed. */
+/** Sets the usage of a limit to zero once its reset time has passed. */
 function withoutExpired({ rows, fetchedAt }: UsageSnapshot, now: number): UsageSnapshot {
   const isExpired = (resetsAt: string | null) => resetsAt !== null && Date.parse(resetsAt) <= now;
   return {
@@ -158,7 +158,7 @@ function withoutExpired({ rows, fetchedAt }: UsageSnapshot, now: number): UsageS
   };
 }
 
-/** The gauges of the account that the agent is signed in to. */
+/** How much is used of the limits of the account that the agent is signed in to. */
 export const accountUsage = createUsageStore({
   now: Date.now,
   readToken: readClaudeAccessToken,

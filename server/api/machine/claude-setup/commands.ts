@@ -7,7 +7,7 @@ export interface InstallCommand {
 }
 
 export function claudeInstallCommand(platform: NodeJS.Platform): InstallCommand {
-  // Uses a login shell, so that the installer has the same `PATH` as the user's terminals.
+  // On macOS and Linux, use a login shell, so that the installer has the same `PATH` as the user's terminals.
   const line = claudeInstallLine(platform);
   if (platform !== "win32") return { command: "/bin/bash", args: ["-lc", line] };
   return { command: "powershell", args: ["-NoProfile", "-ExecutionPolicy", "Bypass", "-Command", line] };

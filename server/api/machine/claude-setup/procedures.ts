@@ -9,7 +9,7 @@ import { type ClaudeSetupStatus, claudeSetupStatus } from "./status.js";
 type Context = Pick<ServerContext, "terminalManager">;
 
 export async function setupStatus(): Promise<ClaudeSetupStatus> {
-  // Otherwise later starts wouldn't find an agent that was just installed.
+  // Search for the agent again. Otherwise later starts wouldn't find one that was just installed.
   resetClaudeBinCache();
   return claudeSetupStatus();
 }

@@ -10,7 +10,7 @@ export interface ClaudeSetupStatus {
 
 interface Lookups {
   findClaude(): Promise<string | null>;
-  /** Null if the agent doesn't say. */
+  /** Asks the agent whether the user is signed in. Null if it doesn't say. */
   askSignedIn(): Promise<boolean | null>;
   readToken(): Promise<string | null>;
 }

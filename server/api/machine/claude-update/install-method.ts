@@ -13,7 +13,7 @@ const SIGNS: readonly [InstallMethod, RegExp][] = [
   ],
 ];
 
-/** Returns how the agent was installed. Its path shows that. */
+/** Finds out from the agent's path how it was installed. */
 export function detectInstallMethod(path: string): InstallMethod {
   const plainPath = path.replaceAll("\\", "/");
   return SIGNS.find(([, sign]) => sign.test(plainPath))?.[0] ?? "unknown";

@@ -8,7 +8,8 @@ const LOOKUP_LIMIT_MS = 30_000;
 
 /** Returns the newest version that this install method offers. Null if it isn't known. */
 export async function latestVersion(method: InstallMethod, installed: string | null): Promise<string | null> {
-  // Homebrew only lists outdated packages. If the agent isn't among them, the installed version is the latest.
+  // Homebrew only lists outdated packages. If the agent isn't among them, assume that the installed version is the
+  // latest.
   if (method === "brew") return (await latestViaBrew()) ?? installed;
   if (method === "npm") return getLatestViaNpm();
   return method === "installer" ? latestRelease() : null;

@@ -79,8 +79,8 @@ async function lookUp(): Promise<ClaudeUpdateStatus> {
 }
 
 /**
- * Returns where the agent is and how it was installed. If the user has chosen a method in the settings, that one
- * counts.
+ * Returns where the agent is and how it was installed. If the user has chosen an install method in the settings,
+ * returns that one.
  */
 export async function installationInForce(): Promise<Installation> {
   const [{ installMethodOverride }, found] = await Promise.all([readPrefs(), findInstallation()]);

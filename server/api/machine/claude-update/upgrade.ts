@@ -31,7 +31,7 @@ export function upgradeCommand(method: InstallMethod, platform: NodeJS.Platform)
   }
 }
 
-/** Returns why the upgrade has to wait, or null. Windows can't replace a running program. */
+/** Returns why the upgrade has to wait: Windows can't replace a running program. Null if it needn't wait. */
 export function upgradeBlockedReason(platform: NodeJS.Platform, liveTerminals: number): string | null {
   const isBlocked = platform === "win32" && liveTerminals > 0;
   return isBlocked ? "Close the running sessions, then update Claude Code." : null;

@@ -22,7 +22,7 @@ interface Follower {
 /** What has to react to a changed setting. Code that reads its settings each time isn't listed here. */
 const FOLLOWERS: readonly Follower[] = [
   {
-    // These settings decide whether a board is opened on this machine or in the team cloud.
+    // Close all boards, because these settings decide whether a board is opened on this machine or in the team cloud.
     keys: ["cloud"],
     async follow({ registry, evictBoardManager, getCloudConfig }, before) {
       const projects = await registry.listWithSlugs();

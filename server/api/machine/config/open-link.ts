@@ -17,8 +17,8 @@ const BROWSERS = new Map<string, Browser>([
 ]);
 
 /**
- * Returns the command that opens a web link. An unknown browser means the system's own. Null if the link can't be
- * opened this way.
+ * Returns the command that opens a web link. If the browser isn't known, uses the system's default browser. Null if the
+ * link can't be opened this way.
  */
 export function openLinkCommand(url: string, browser: string, platform: NodeJS.Platform): SpawnForm | null {
   if (!/^https?:\/\//i.test(url)) return null;

@@ -44,12 +44,13 @@ function cloudTokenOf(config: AppConfig): CloudTokenView {
   return { state, refusal: claimRefusal(), canSignIn: isConfigured(resolveQuellanSettings(config)) };
 }
 
-/** Removes the setting if there is no value. */
+/** Changes one setting. Without a value, removes it. */
 export async function setConfig(
   ctx: ServerContext,
   { key, value, began }: { key: string; value?: unknown; began?: unknown },
 ): Promise<ConfigView> {
-  // The page was shown these values. The file may have been changed since, by hand or by a command.
+  // Pass the values that the page was shown. If the file was changed since, by hand or by a command, those changes are
+  // then kept.
   const known = Object.hasOwn(ctx.config, key) ? ctx.config[key] : {};
   const stored = await writeConfigKey(key, value, known, began);
   const before = ctx.config[key];
@@ -59,7 +60,10 @@ export async function setConfig(
   return getConfig(ctx);
 }
 
-/** A program that finds no browser fails within about 25 ms. The user doesn't notice this wait. */
+/**
+ * How long to wait for a failure. A program that finds no browser fails within about 25 ms, and the user doesn't notice
+ * this wait.
+ */
 const FAILS_WITHIN_MS = 500;
 
 export async function openLink({ config }: Pick<ServerContext, "config">, { url }: { url: string }) {
@@ -67,7 +71,7 @@ export async function openLink({ config }: Pick<ServerContext, "config">, { url 
   const { platform } = process;
   const command = openLinkCommand(url, browser, platform) ?? openLinkCommand(url, "system", platform);
   if (!command) throw new RpcError("BAD_REQUEST", "Only http and https links can be opened.");
-  // The page then tries to open the link itself.
+  // Throw, because the page then tries to open the link itself.
   if (!(await startLinkProgram(command, FAILS_WITHIN_MS)))
     throw new RpcError("INTERNAL_SERVER_ERROR", "No browser could be opened.");
   return { ok: true, opened: browser };

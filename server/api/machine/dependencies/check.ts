@@ -34,7 +34,7 @@ interface CheckOptions {
   isSettingUp?: boolean;
 }
 
-/** What the server's start installs by itself. */
+/** The ids of the checks for what the server installs by itself when it starts. */
 const SET_UP_AT_START = ["harness", "chrome-devtools"];
 
 let last: DependencyCheckResult | null = null;

@@ -9,12 +9,15 @@ export interface InstallCommand {
   runnable: boolean;
 }
 
-/** Nothing can be installed from here. The message tells the user why. */
+/** Thrown if Plenara can't install something itself. The message tells the user why. */
 export class InstallRefusedError extends Error {
   override name = "InstallRefusedError";
 }
 
-/** Names a package that is called the same in Homebrew and all Linux package managers, with its name in winget. */
+/**
+ * Returns the names of a package, by package manager. `name` is the one in Homebrew and all Linux package managers,
+ * `winget` the one on Windows.
+ */
 const same = (name: string, winget?: string): Partial<Record<PackageManager, string>> => ({
   brew: name,
   apt: name,

@@ -33,7 +33,10 @@ export interface DependencyCheckInput {
   search?: Search;
 }
 
-/** Facts about this machine. What couldn't be checked counts as missing. */
+/**
+ * Facts about this machine. What couldn't be checked counts as missing, except the sign-in to GitHub and the user's
+ * name in git.
+ */
 export interface DependencyProbe {
   platform: NodeJS.Platform;
   packageManager: PackageManager | null;
@@ -53,7 +56,7 @@ export interface DependencyProbe {
   jq: boolean;
   /** MCP servers that are registered in a way that Windows can't start. */
   staleNpxMcps: string[];
-  /** Whether this build contains a harness. */
+  /** Whether this build contains the team's harness. */
   harnessBundled: boolean;
   harnessInstalled: boolean;
   harnessOptedOut: boolean;
@@ -82,7 +85,7 @@ export async function probeDependencies(input: DependencyCheckInput): Promise<De
   const isWindows = platform === "win32";
   const has = async (name: string) => (await findTool(name, platform, search)) !== null;
 
-  // Otherwise we wouldn't find an agent that was installed since the last check.
+  // Search for the agent again, because it may have been installed since the last check.
   resetClaudeBinCache();
   const [found, python, brew, jq] = await Promise.all([
     Promise.all(TOOLS.map(async (name) => [name, await findTool(name, platform, search)] as const)),
@@ -187,8 +190,8 @@ async function findStaleMcps(): Promise<string[]> {
 }
 
 /**
- * Checks whether a server is started with npx alone. On Windows that is a script, which the agent can't start by
- * itself.
+ * Checks whether an MCP server is started with npx directly. That fails on Windows, because npx is a script there,
+ * which the agent can't start by itself.
  */
 export function isBareNpx(description: string): boolean {
   const command = /^\s*Command: *(.*?)\s*$/m.exec(description)?.[1] ?? "";
@@ -204,7 +207,7 @@ async function hasRiroraz(configured: string | undefined, claudeCli: boolean): P
 async function isCloudReachable({ cloudUrl, cloudApiToken }: DependencyCheckInput): Promise<boolean> {
   const access = { workersUrl: cloudUrl ?? "", apiToken: cloudApiToken?.trim() ?? "" };
   if (!access.workersUrl.trim() || !access.apiToken) return false;
-  // Stop reading after the start of the answer, because the corpus may be large.
+  // Stop as soon as the answer begins, because the team's whole memory follows and may be large.
   const enough = new Error("It answers.");
   const take = () => Promise.reject(enough);
   return askCloud(access, "/api/memory/corpus", FILE, { silenceMs: CLOUD_LIMIT_MS, take }).then(

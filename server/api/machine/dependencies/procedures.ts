@@ -67,7 +67,10 @@ function isInstallable(
   }
 }
 
-/** Returns a failed installation instead of throwing, because the user needs to read the package manager's output. */
+/**
+ * Installs what a failing check needs. If the package manager fails, returns its output instead of throwing, because
+ * the user needs to read that.
+ */
 export async function installDependency(
   { config }: Pick<ServerContext, "config">,
   { checkId }: { checkId: string },

@@ -9,7 +9,7 @@ export const RECORD_VERSION = 1;
 
 interface RecordedCheck {
   level: DependencyLevel;
-  /** Null if it has never worked in any check. */
+  /** The time of the last check in which it worked. Null if it never has. */
   lastSeenOk: string | null;
   version?: string;
 }
@@ -40,7 +40,7 @@ export async function writeRecord(stateDir: string, record: DependencyRecord): P
     await ensureDir(stateDir);
     await replaceFile(join(stateDir, RECORD_FILE), `${JSON.stringify(record, null, 2)}\n`);
   } catch {
-    // The check itself reports a folder that can't be written.
+    // Ignore this, because the check itself reports a folder that can't be written.
   }
 }
 

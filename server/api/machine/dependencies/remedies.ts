@@ -3,7 +3,7 @@ import type { DependencyProbe } from "./probe.js";
 
 export const HOMEBREW = "https://brew.sh";
 
-/** For each check, the fact that says whether its tool exists. */
+/** For each check, the field of the probe that says whether the tool exists. */
 const TOOL_FACTS = new Map<string, keyof DependencyProbe>([
   ["git", "git"],
   ["node", "node"],

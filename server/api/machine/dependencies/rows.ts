@@ -16,13 +16,16 @@ export interface DependencyRow {
   consequence?: string;
   remedy?: string;
   version?: string;
-  /** Set if something is missing that only teams use, and this machine has no team cloud. */
+  /**
+   * Whether something is missing that only teams use, on a machine without a team cloud. Such a row is no reason to
+   * warn the user.
+   */
   isForTeams?: true;
 }
 
 /**
- * Only needed for a team's memory, rules, designs and sites. The screens that need one of these tools say so
- * themselves.
+ * The ids of the checks that only matter for a team's memory, rules, designs and sites. The screens that need one of
+ * these tools say so themselves.
  */
 const FOR_TEAMS = ["chrome-devtools", "riroraz", "brain", "harness", "git-bash", "jq", "gh"];
 

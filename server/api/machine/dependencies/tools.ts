@@ -4,7 +4,7 @@ import { gitNew } from "../../../agents/git/run-git.js";
 import { type FindOptions, findAgentOnPath } from "../../../lib/process/find-program.js";
 import { runProcess } from "../../../lib/process/run-process.js";
 
-/** Where to search for programs on Windows, instead of this machine's own folders. */
+/** Where to search for programs, instead of on this machine. Only tests set this. */
 export type Search = Pick<FindOptions, "path" | "exists">;
 
 const VERSION_LIMIT_MS = 5_000;
@@ -15,7 +15,7 @@ export async function findTool(
   platform: NodeJS.Platform,
   search: Search = {},
 ): Promise<string | null> {
-  // Sessions can also start an agent that was installed outside of `PATH`.
+  // Accept the agent even if it was installed outside of `PATH`, because sessions can start it all the same.
   if (platform !== "win32" && name === "claude" && findClaudeOnPath()) return name;
   return findAgentOnPath(name, { ...search, platform });
 }

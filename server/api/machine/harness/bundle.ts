@@ -40,7 +40,10 @@ async function feed(hash: Hash, path: string): Promise<void> {
   for await (const chunk of createReadStream(path)) hash.update(chunk);
 }
 
-/** Returns all regular files in a folder as relative paths with forward slashes, sorted. */
+/**
+ * Returns the sorted paths of all regular files in a folder, relative to it and with forward slashes. Leaves out
+ * `.git`.
+ */
 export async function listFiles(
   root: string,
   isSkipped: (path: string) => boolean = () => false,

@@ -11,7 +11,10 @@ interface GitBashOptions {
 
 const TOOLCHAINS = /^(?:mingw64|mingw32|clangarm64)$/i;
 
-/** Finds the bash that comes with Git for Windows. The one in the Windows folder would start a virtual machine. */
+/**
+ * Finds the bash that comes with Git for Windows. Ignores the one in the Windows folder, because that would start a
+ * virtual machine.
+ */
 export function findGitBash(options: GitBashOptions = {}): string | null {
   const { platform = process.platform, env = process.env, exists = existsSync, path = env.PATH } = options;
   if (platform !== "win32") return null;

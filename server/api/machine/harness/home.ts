@@ -6,7 +6,7 @@ import { isMissing } from "../../../lib/file-error.js";
 import { ensureDir, readJsonFile } from "../../../store/json-file.js";
 import { hashFile, listFiles } from "./bundle.js";
 
-/** Written after each installation. The next start compares it with the harness in this build. */
+/** Describes the installed harness. The next start compares it with the harness in this build. */
 export interface HarnessStamp {
   appVersion: string;
   harnessCommit: string;
@@ -42,7 +42,7 @@ export async function readHarnessError(home = harnessHome()): Promise<string | n
   return text.trim() || null;
 }
 
-/** Null removes the last error. */
+/** Stores why the last setup failed. Null removes that error. */
 export async function writeHarnessError(home: string, error: string | null): Promise<void> {
   if (error === null) return rm(join(home, LAST_ERROR), { force: true });
   await ensureDir(home);

@@ -81,7 +81,7 @@ describe("installHarnessFromBundle", () => {
   });
 
   it("replaces nothing if a local edit can't be copied", async () => {
-    // This name is so long that only the folder for the copies can't be created.
+    // This name is so long that the folder for the copies can't be created, because its name is even longer.
     home = join(sandbox.root, "h".repeat(240));
     await install();
     put(home, "rules/a.md", "mine");

@@ -22,7 +22,7 @@ export interface HarnessInstallResult {
   /** Whether the harness's own script ran. */
   ran: boolean;
   ok?: boolean;
-  /** Why there was nothing to do. */
+  /** Why nothing was installed, although nothing went wrong. */
   skipped?: string;
   /** What went wrong. After a success, the end of the script's output. */
   error?: string;
@@ -106,7 +106,10 @@ async function removeOldBackups(home: string): Promise<void> {
   }
 }
 
-/** Completes the new harness before it replaces the old one. If anything fails, restores the old one. */
+/**
+ * Replaces the installed harness with the one in this build. Completes the new one first, and restores the old one if
+ * anything fails.
+ */
 async function replaceHome(home: string, bundle: string): Promise<void> {
   const next = `${home}-new-${process.pid}`;
   const previous = `${home}-old-${process.pid}`;

@@ -7,11 +7,11 @@ import { readJsonFile } from "../../../store/json-file.js";
 
 export interface RequiredMcp {
   name: string;
-  /** Its package in the npm registry, followed by the server's arguments. */
+  /** The server's package in the npm registry, followed by the server's own arguments. */
   args: readonly string[];
-  /** An environment variable that the server needs. */
+  /** An environment variable that the server needs. If it isn't set, the server isn't registered. */
   requiresEnv?: string;
-  /** What doesn't work without it. */
+  /** What doesn't work without the server. */
   neededFor: string;
 }
 
@@ -43,7 +43,10 @@ interface McpAccess {
   listInstalled(): Promise<string[] | null>;
   /** Registers a server. Replaces its older registration, if there is one. */
   addMcp(entry: RequiredMcp): Promise<void>;
-  /** Checks whether an earlier version registered the server in a way that let a repository replace it. */
+  /**
+   * Checks whether an earlier version registered the server in such a way that a repository could replace the server's
+   * program.
+   */
   isOutdated?(entry: RequiredMcp): Promise<boolean>;
 }
 

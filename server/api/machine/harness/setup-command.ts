@@ -14,7 +14,8 @@ export interface SetupTools {
 export type SetupCommand = { command: string; args: string[]; env: NodeJS.ProcessEnv } | { error: string };
 
 /**
- * Returns the command that sets up the harness. Its script and hooks are written for bash, and the hooks also need jq.
+ * Returns the command that sets up the harness. On Windows, returns an error if bash or jq is missing, because the
+ * harness's scripts need both.
  */
 export function harnessSetupCommand(script: string, tools: SetupTools = {}): SetupCommand {
   const { platform = process.platform, env = process.env } = tools;

@@ -23,7 +23,7 @@ import { createCloudProject } from "./sync-project.js";
 type Context = Pick<ServerContext, "registry" | "getCloudConfig" | "evictBoardManager" | "config">;
 
 export interface NewProject {
-  /** Empty for a client without code. */
+  /** The project's folder. Empty for a client without code. */
   repoPath: string;
   name?: string;
   parentFolderId?: string | null;
@@ -49,7 +49,7 @@ export async function addProject(
   const { registry } = ctx;
   const folder = typedFolder(repoPath);
   if (!folder && !name?.trim()) throw new RpcError("BAD_REQUEST", "Give the project a name or a folder.");
-  // Empty for a name without Latin letters. The registry then chooses a slug.
+  // The slug is empty if the name has no Latin letters. The registry then chooses one.
   const wanted = slugOfName(name?.trim() || basename(folder));
   if (wanted && (await registry.resolveSlug(wanted)) === wanted) {
     throw new RpcError(

@@ -20,9 +20,9 @@ const CARDS_AT_ONCE = 8;
 type CardRow = CloudBoard["cards"][number];
 
 /**
- * Copies the cloud's board of a project to `board.json`, which a synced project doesn't use. If the cloud has lost the
- * project, uses the board as it was last read. Returns the number of cards. Throws if any part of the board can't be
- * read.
+ * Copies the cloud's board of a project to the local `board.json`, which the project uses whenever it isn't synced. If
+ * the cloud has lost the project, uses the board as it was last read. Returns the number of cards. Throws if any part
+ * of the board can't be read.
  */
 export async function backupCloudBoard(
   { registry }: Pick<ServerContext, "registry">,
@@ -36,9 +36,10 @@ export async function backupCloudBoard(
   const board = current ?? last;
   if (!board || (!project && board.cards.length === 0)) return 0;
   const path = getProjectBoardPath(slug);
-  // A project that was never on this machine has no folder for the copy yet.
+  // Create the project's folder if the project was never on this machine.
   const options = { createFolder: project === null };
-  // If the project isn't synced, its local board may be newer than what an earlier attempt has left in the cloud.
+  // If both boards differ, the cloud's version wins, unless the project isn't synced. Its local board may then be newer
+  // than what an earlier attempt has left in the cloud.
   const isCloudRight = !project || project.cloudSynced === true;
   await updateJsonFile<Board>(
     path,

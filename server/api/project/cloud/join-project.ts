@@ -28,7 +28,7 @@ type Context = Pick<ServerContext, "registry" | "getCloudConfig" | "evictBoardMa
 
 export interface JoinInput {
   slug: string;
-  /** Empty if the user only wants to browse the board. */
+  /** The folder for the project's code. Empty if the user only wants to browse the board. */
   localPath: string;
   clone?: boolean;
 }
@@ -193,8 +193,8 @@ async function provideClone(
 }
 
 /**
- * Sends the cards that are on this machine, because they would disappear otherwise. If the project was in this cloud
- * before, only sends those that were created or changed since.
+ * Makes the project use the team cloud's board. First sends the cards that are on this machine, because they would
+ * disappear otherwise. If the project was in this cloud before, only sends those that were created or changed since.
  */
 async function enterCloud(
   ctx: Context,

@@ -10,7 +10,10 @@ import { earlierBoard, withMoveLock } from "./move-board.js";
 /** Projects that have nothing left to send. */
 const settled = new Set<string>();
 
-/** Checks whether the team cloud has everything that was changed here without it. */
+/**
+ * Checks whether the team cloud has received everything that was changed on this machine while that cloud wasn't in
+ * use.
+ */
 export const hasArrived = (slug: string): boolean => settled.has(slug);
 
 /**

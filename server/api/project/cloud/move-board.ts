@@ -85,7 +85,7 @@ async function mergeWithTeam(
     const before = began[name] ?? "";
     if (text === before) continue;
     try {
-      // An earlier attempt may already have sent this text.
+      // Pass the text as `sent`, too, because an earlier attempt may already have sent it.
       const origins = { began: { [name]: before }, sent: { [name]: [text] } };
       Object.assign(merged, await mergeCardTexts(there, { [name]: text }, origins));
     } catch (error) {
@@ -108,8 +108,8 @@ interface LocalBoard {
 }
 
 /**
- * Makes the project use the cloud's board. Returns false if the local one has changed since it was sent. The file is
- * locked in the meantime, so nobody can change it.
+ * Makes the project use the cloud's board. If the local one has changed since it was sent, does nothing and returns
+ * false. The file is locked in the meantime, so that nobody can change it.
  */
 async function leaveLocalBoard(
   ctx: Context,

@@ -11,12 +11,12 @@ import { cloudGlobalInbox, cloudProjects, setSharedRepoUrl } from "./team-projec
 
 const project = z.object({ slug: z.string().min(1).pipe(projectSlug) });
 
-/** These belong to the `project` router. */
+/** The procedures of the `project` router that have to do with the team cloud. */
 export const cloudProcedures = {
   add: procedure
     .input(
       z.object({
-        /** Empty for a client without code. */
+        /** The project's folder. Empty for a client without code. */
         repoPath: z.string(),
         name: z.string().optional(),
         parentFolderId: z.string().nullish(),

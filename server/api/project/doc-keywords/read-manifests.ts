@@ -15,7 +15,7 @@ export interface DependencyFact {
   /** The manifest's path in the repository. */
   source: string;
   /**
-   * Set if an existing keyword can stand for this dependency, but no new keyword is suggested for it. This is the case
+   * Whether an existing keyword can stand for this dependency, but no new keyword is suggested for it. This is the case
    * for PHP itself.
    */
   matchOnly?: boolean;

@@ -18,9 +18,12 @@ type Context = Pick<ServerContext, "registry">;
 
 const DEFAULT_LIMIT = 50;
 const NO_PROGRAMS = ["--no-ext-diff", "--no-textconv"];
-/** Shows what a merge brought. By default, git only shows what differs from both parents, which is usually nothing. */
+/**
+ * Makes git show what a merge brought into the branch. By default, git only shows what differs from both parents, which
+ * is usually nothing.
+ */
 const MERGES = "--diff-merges=first-parent";
-/** So wide that git shortens no path, and prints a sign for each changed line. */
+/** So wide that git shortens no path, and prints one "+" or "-" for each changed line. We count these signs. */
 const WHOLE_STAT = ["--stat=9999999,99999", "--stat-graph-width=9999999"];
 
 export async function projectLog(

@@ -13,7 +13,7 @@ import type { ServerContext } from "../../context.js";
 export interface PullRequest {
   number: number;
   title: string;
-  /** Empty if the account no longer exists. */
+  /** The name of the author's account. Empty if the account no longer exists. */
   author: string;
   headRef: string;
   baseRef: string;
@@ -36,7 +36,10 @@ const FIELDS =
   "number,title,author,headRefName,baseRefName,isDraft,url,createdAt,updatedAt,statusCheckRollup";
 
 const word = z.string().nullish();
-/** A run has a status and, in the end, a conclusion. Results of other services have a state. */
+/**
+ * A check run has a status and, in the end, a conclusion. A result that was reported as a commit status has a state
+ * instead.
+ */
 const check = z.object({ conclusion: word, status: word, state: word });
 const pullRequests = z.array(
   z.object({

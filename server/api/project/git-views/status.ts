@@ -49,7 +49,7 @@ function changesIn(folder: string): Promise<Omit<WorkingChanges, "shape"> | null
       gitRead(folder, diff, { check: true }),
     ]);
     const [head = "", ...files] = stdout.split("\n").filter(Boolean);
-    // Count the changed files with `files`, because `git diff` leaves out new ones.
+    // `files` is also used for the number of changed files, because `git diff` leaves out new ones.
     const branch = branchOf(head);
     // `head` is, for example, "## main...origin/main [ahead 1, behind 2]".
     const [, upstream = "[gone]"] = head.split("...");

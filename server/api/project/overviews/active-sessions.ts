@@ -57,7 +57,7 @@ export async function activeSessions(ctx: ServerContext): Promise<ActiveSessionS
   return all.sort(byStart);
 }
 
-/** Null if the user doesn't use Teamwork, or if Teamwork doesn't answer. */
+/** Returns the user's id in Teamwork. Null if they don't use Teamwork, or if it doesn't answer. */
 async function myTeamworkId(): Promise<string | null> {
   const silence = () => new Error("Teamwork did not answer.");
   const me = await withTimeLimit(getMyTeamworkIdentityCached(), silence).catch(() => null);
@@ -88,8 +88,8 @@ async function projectRows(
 
 /**
  * Returns the last known cards of a board that can't be read. Otherwise its working agents would be missing from the
- * list, and the user could neither answer nor stop them. If an agent's card is newer than the copy of a shared board,
- * it is listed by its id.
+ * list, and the user could neither answer nor stop them. If the copy of a shared board doesn't have an agent's card
+ * yet, the card gets its id as title.
  */
 async function lastKnownCards(
   { terminalManager }: ServerContext,

@@ -35,8 +35,9 @@ export async function boardStats(ctx: Context): Promise<Record<string, BoardCoun
 }
 
 /**
- * Counts all boards in the team cloud with one request. Null if each board must be read separately. The returned
- * function throws if that request failed, and returns null for boards that aren't in this cloud.
+ * Counts all boards in the team cloud with one request. Returns a function that looks up a project's counts. It throws
+ * if the request failed, and returns null for a board that isn't in this cloud. If each board must be read separately,
+ * returns null instead of the function.
  */
 async function countCloudBoards(
   { getCloudConfig }: Context,

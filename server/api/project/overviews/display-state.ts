@@ -6,7 +6,7 @@ export type DisplayState = Exclude<SessionState, "idle"> | "waiting";
 
 export interface CardActivity {
   columnId: string;
-  /** Null if the card was never started. */
+  /** The state of the card's session. Null if the card was never started. */
   state: SessionState | null;
   /** Whether an agent's terminal is open. */
   alive: boolean;

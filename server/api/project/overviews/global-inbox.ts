@@ -24,8 +24,8 @@ export interface InboxCard {
 }
 
 /**
- * Returns the cards of all projects, the last changed first. If a board can't be read, uses its cards from the last
- * time. Throws only if there are no cards at all.
+ * Returns the cards of all projects, except those in the trash, the last changed first. If a board can't be read, uses
+ * its last known cards. Throws only if a board failed and there are no cards at all.
  */
 export async function globalInbox(ctx: ServerContext): Promise<InboxCard[]> {
   const projects = await ctx.registry.listWithSlugs();

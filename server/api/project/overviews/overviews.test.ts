@@ -198,7 +198,7 @@ describe("with boards in the team cloud", () => {
     await vi.waitFor(() => expect(getCards).toHaveBeenCalled());
     await vi.advanceTimersByTimeAsync(5_000);
     expect((await waiting).map(({ taskTitle }) => taskTitle).sort()).toEqual(all);
-    // The clock doesn't move here, so this must not wait again.
+    // The fake clock stands still here. If these requests waited for the silent board again, they would never return.
     expect(await titles()).toEqual({ sessions: all, inbox: all });
     expect(getCards).toHaveBeenCalledOnce();
     getCards.mockRestore();
@@ -262,7 +262,7 @@ describe("with boards in the team cloud", () => {
     const inCloud = { inProgress: 2, review: 1, total: 5, activeOwners: [owner] };
     const route = "GET /api/cards/summary";
 
-    // An older cloud is asked for each board.
+    // An older cloud can't count all boards at once, so each board is read separately.
     const counted = {
       ...none,
       review: 1,

@@ -27,7 +27,7 @@ export async function initSiteWorkRepo(folder: string, details: SiteWorkDetails)
   }
 }
 
-/** Null if the folder doesn't exist. */
+/** Returns the names of everything in a folder. Null if the folder doesn't exist. */
 async function contentOf(folder: string): Promise<string[] | null> {
   try {
     return await readdir(folder);

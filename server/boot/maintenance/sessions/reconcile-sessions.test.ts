@@ -153,7 +153,7 @@ it("leaves a finished card in Review, even if the hook has only moved the card s
   ctx.terminalManager.isAlive = () => true;
   let checks = 0;
   ctx.terminalManager.isIdle = async () => {
-    // This is the last check before anything is changed.
+    // The second check is the last one before anything is changed, so let the hook finish during it.
     if (++checks === 2) letGo();
     if (checks === 2) await hook;
     return false;
@@ -179,7 +179,7 @@ it("moves a card to Review even if its agent can't report, because the repositor
   await startSession(ctx, { slug, cardId });
   await agentEvent(sandbox.agentDir, "turn-end");
   await expect.poll(async () => (await site.record(cardId))?.awaitingFirstTurn).toBeUndefined();
-  // The terminal reports this once its screen hasn't changed for a while.
+  // Make the agent seem idle, as the terminal does once its screen hasn't changed for a while.
   ctx.terminalManager.isIdle = async () => true;
   await site.tick();
   expect((await site.card(cardId))?.columnId).toBe("review");

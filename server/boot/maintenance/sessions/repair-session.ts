@@ -64,7 +64,7 @@ async function applyRemedy(
       if (await hasLivingAgent(ctx, context)) await attachFoundAgent(ctx, context, signal);
       return;
     case "settle":
-      // A command may have started the agent, so this server doesn't know it yet.
+      // Search for a running agent first, because a command may have started it without this server.
       if (await hasLivingAgent(ctx, context)) await attachFoundAgent(ctx, context, signal);
       else if (!signal.aborted) {
         // Leave the turn open, because nobody knows how far the agent got. When it is resumed, it continues its work.

@@ -13,7 +13,8 @@ export async function collectLiveCardIds(ctx: ServerContext, slug: string): Prom
   const now = Date.now();
   const live = cards.filter((card) => card.columnId !== TRASH_COLUMN || !isTrashedForGood(card, now));
   const sessions = await (await ctx.getSessionManager(slug)).list();
-  // After a project has joined a team cloud, its local file may still contain cards whose agents are working.
+  // Include the cards in the project's local file. After the project has joined a team cloud, agents may still be
+  // working on them.
   const stored = (await ctx.registry.getBoard(slug))?.cards ?? [];
   return new Set([...live.map(({ id }) => id), ...Object.keys(sessions), ...stored.map(({ id }) => id)]);
 }

@@ -16,7 +16,7 @@ beforeEach(async () => {
   site = await openMaintenanceSite();
   lines = [];
   vi.spyOn(console, "error").mockImplementation((line) => lines.push(line));
-  // With an empty board, no worktree would be removed.
+  // Add a card, because no worktree is removed while the board is empty.
   await site.addCard();
 });
 

@@ -19,7 +19,7 @@ import { collectLiveCardIds } from "./live-cards.js";
 
 const RETRY_MS = 30 * 60_000;
 
-/** When to check a worktree again that had to stay, by its path. */
+/** When to try again to remove a worktree that had to stay, by its path. */
 const retryAt = new Map<string, number>();
 
 /** Removes worktrees without a card, and old ones of completed cards, unless they contain work. */
@@ -87,7 +87,8 @@ async function isOnBoard(
 ): Promise<boolean> {
   for (const { slug, cloudSynced } of owners) {
     const card = await (await ctx.getBoardManager(slug)).getCard(cardId);
-    // On a local board, trashed cards keep their worktrees until the trash is emptied.
+    // On a shared board, a card no longer needs its worktree after a day in the trash. On a local board, it keeps the
+    // worktree until the trash is emptied.
     const isLeft = cloudSynced && card?.columnId === TRASH_COLUMN && isTrashedForGood(card, Date.now());
     if (card && !isLeft) return true;
   }

@@ -5,7 +5,7 @@ import { block, FIRST_PROFILE, PROFILE_REWRITE } from "./prompts.js";
 
 const MAX_WORDS = 400;
 
-/** The results of a run, with which the agent improves the profile for the next run. */
+/** What the agent needs to improve a client's relevance profile after a run. */
 export interface ProfileSignals {
   current: string;
   /** Titles of the entries that the run added or changed. */

@@ -7,7 +7,7 @@ import { linesPrompt, READER_SYSTEM, readLines, SIGNED_OUT_MESSAGE } from "./rea
 export interface AdsAccount {
   id: string;
   name: string;
-  /** A manager account contains other accounts and runs no campaigns of its own. */
+  /** Whether the account only manages other accounts and runs no campaigns itself. */
   manager: boolean;
   /** Also true for closed accounts. */
   cancelled: boolean;
@@ -27,7 +27,7 @@ export async function fetchAccounts(authUser = 0): Promise<{ accounts: AdsAccoun
   if (answer?.signedOut === true) return { accounts: [], error: SIGNED_OUT_MESSAGE };
   const lines = readLines(answer?.lines);
   const accounts = sortForPicker(parseAccountList(lines));
-  // Accept an empty list only if the page was really Google's.
+  // Accept an empty list only if the page was really Google's, and not, for example, the sign-in page of a network.
   if (accounts.length > 0 || lines.some(isOfTheList)) return { accounts };
   const error = `Could not read the Google Ads account list. Check that the browser can reach ${adsHost()}.`;
   return { accounts: [], error };
@@ -49,7 +49,7 @@ const isOfTheList = (line: string) => NOISE.has(line.toLowerCase());
 const UNNAMED = "(unnamed account)";
 
 /**
- * Reads the accounts from the lines of Google's list. The customer id comes last, after the account's name and type.
+ * Reads the accounts from the lines of Google's list. Each account ends with its customer id, after its name and type.
  */
 export function parseAccountList(lines: readonly string[]): AdsAccount[] {
   const accounts: AdsAccount[] = [];

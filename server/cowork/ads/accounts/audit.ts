@@ -31,7 +31,10 @@ export function auditConversions(actions: readonly ConversionAction[]): Conversi
 const numberText = (value: number) => (Number.isInteger(value) ? String(value) : value.toFixed(2));
 const plural = (count: number) => (count === 1 ? "" : "s");
 const namesOf = (actions: readonly ConversionAction[]) => actions.map(({ name }) => name);
-/** Replaces underscores and hyphens with spaces, because Google Analytics writes names like "add_to_cart". */
+/**
+ * Replaces underscores and hyphens with spaces, so that the patterns above find their words in names like
+ * "add_to_cart".
+ */
 const wordsOf = (name: string) => name.replace(/[_-]+/g, " ");
 const isStep = ({ name, category }: ConversionAction) =>
   STEP.test(wordsOf(name)) || STEP.test(wordsOf(category));

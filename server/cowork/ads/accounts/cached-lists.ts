@@ -28,7 +28,7 @@ interface Cache {
   [key: string]: unknown;
 }
 
-/** A list that takes minutes to read, so its last successful result is cached on disk. */
+/** Caches a list on disk, because reading it takes minutes. */
 class CachedList<Entry> {
   /** The reads in progress, by file. Windows that ask for the same list share one read. */
   private readonly underWay = new Map<string, Promise<Reading<Entry>>>();

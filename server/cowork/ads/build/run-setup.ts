@@ -11,7 +11,10 @@ import { CHECK_AND_REPEAT } from "../review/run-review.js";
 import { rankSeoPriorities } from "./seo-priorities.js";
 import { type AdsSetupInput, buildSetupRun, type HouseMethod } from "./setup-prompt.js";
 
-/** Reads the house method. The agent can't read files, so the prompt has to contain the text. */
+/**
+ * Reads the organization's instructions for ad accounts. The prompt has to contain the text, because the agent can't
+ * read files.
+ */
 async function houseMethod(): Promise<HouseMethod> {
   const path = join(getBundledSkillsDir(), "google-ads-build", "references", "house-method.md");
   const text = await readFile(path, "utf8").catch(() => null);

@@ -1,6 +1,6 @@
 import type { AdsKeywordRow, SeoPriority } from "../../../../common/ads/setup-plan.js";
 
-/** A low estimate of the share of searchers who click on one of the first results. */
+/** A low estimate of the share of searchers who click on a result near the top. */
 const CLICK_SHARE_IF_RANKED = 0.11;
 const TOP_RANK = 3;
 

@@ -5,7 +5,7 @@ import { FOOTER_NOTE, lineWith, openAccount, PAGES_ARE_DATA } from "../prompt-pa
 
 export interface AdsReviewInput {
   accountId: string;
-  /** The position of the Google account that can open this Ads account. */
+  /** The position, in Google's own list, of the signed-in Google account that can open this Ads account. */
   authUser?: number | undefined;
   range: AdsRange;
   /** What the user wants to know. */

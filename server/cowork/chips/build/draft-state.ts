@@ -15,8 +15,8 @@ export async function draftPackage(ctx: CoworkContext, { itemId }: { itemId: str
   const { store, item, workspace } = await findBuildYourOwnRun(ctx, itemId);
   const asked = askReviews(getCapabilityClient(ctx.config));
   const draft = await readDraftPackage(workspace);
-  // Names the item after its chip, because otherwise all of these items would have the same title. A title that the
-  // user chose stays.
+  // Name the item after its chip, because all chips that are being created would otherwise have the same title. Keep a
+  // title that the user chose.
   if (draft.ok && item.title === BUILD_YOUR_OWN_TITLE) {
     await renameItem(ctx, { id: itemId, title: draft.pkg.label }).catch(() => undefined);
   }

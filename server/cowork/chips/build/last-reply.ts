@@ -27,7 +27,8 @@ async function findReply(file: FileHandle): Promise<string> {
     const start = Math.max(0, end - room);
     const { buffer, bytesRead } = await file.read(Buffer.allocUnsafe(end - start), 0, end - start, start);
     const bytes = buffer.subarray(0, bytesRead);
-    // The piece usually begins in the middle of a line, which is read with the piece before it.
+    // Begin after the first line break, because a piece usually starts in the middle of a line. That line is read with
+    // the piece before it.
     const first = start === 0 ? 0 : bytes.indexOf(LINE_FEED) + 1;
     if (start > 0 && (first === 0 || first === bytes.length)) {
       room *= 2;

@@ -26,13 +26,16 @@ interface ResultEntry extends Entry {
 }
 
 export interface ResultFiles {
-  /** The real path of `output`. */
+  /** The path of `output`, with all links resolved. */
   folder: string;
   files: ResultEntry[];
   leftOut: DraftTestRun["leftOut"];
 }
 
-/** Finds the files of a test run that its reviewer can open. Doesn't read them yet. */
+/**
+ * Finds the files of a test run that its reviewer can open, and explains why the others are left out. Doesn't read them
+ * yet.
+ */
 export async function collectTestRunFiles(workspace: string): Promise<ResultFiles> {
   const output = join(workspace, "output");
   const entry = await lstat(output).catch(() => null);

@@ -11,7 +11,7 @@ const PATIENCE_MS = 2_000;
 
 export type Registry = Pick<CapabilityClient, "submissions" | "list">;
 
-/** The registry's last answer, by chip id: all chips that are published or submitted. */
+/** The reviews of all published chips and drafts, by chip id, from the registry's last answer. */
 let known: ReadonlyMap<string, ChipReview> = new Map();
 let asking: Promise<void> | null = null;
 
@@ -20,7 +20,7 @@ export function forgetReviews(): void {
   asking = null;
 }
 
-/** Reads the status of all chips from the registry. Never throws. */
+/** Updates `known` with the status of all chips in the registry. Never throws. */
 export function askReviews(client: Registry | null): Promise<void> {
   if (!client) return Promise.resolve();
   if (asking) return asking;
@@ -47,7 +47,10 @@ export function askReviews(client: Registry | null): Promise<void> {
   return request;
 }
 
-/** Returns a chip's review. If the registry takes too long, returns what it last reported. */
+/**
+ * Returns a chip's review. If the registry takes too long, returns what it last reported. Null if it reported nothing
+ * about the chip.
+ */
 export async function reviewOf(
   chipId: string,
   asked: Promise<void>,

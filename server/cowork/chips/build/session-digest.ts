@@ -7,7 +7,10 @@ const CUT = " …\n\n";
 const OMISSION_BYTES = Buffer.byteLength(OMISSION);
 const CUT_BYTES = Buffer.byteLength(CUT);
 
-/** Whitespace and control characters. Some program may treat any of them as a line break. */
+/**
+ * Matches whitespace and control characters. Some program may treat any of them as a line break, so a "#" after it
+ * could start a heading.
+ */
 const GAP = "[\\s\\u0000-\\u001f\\u007f\\u0085\\u2028\\u2029]";
 const HEADINGS = new RegExp(`(^|${GAP})#`, "g");
 const GAPS = new RegExp(`${GAP}+`, "g");
@@ -36,8 +39,8 @@ export class SessionDigest {
   private headBytes = 0;
   private isHeadClosed = false;
   /**
-   * The turns before index `first` no longer count. They are removed from the array a thousand at a time, because
-   * removing each one would be slow.
+   * The turns at the end of the conversation. Those before index `first` no longer count, and are removed a thousand at
+   * a time, because removing each one would be slow.
    */
   private tail: Part[] = [];
   private first = 0;

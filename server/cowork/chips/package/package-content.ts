@@ -1,7 +1,9 @@
 import { createHash } from "node:crypto";
 import type { ChipDraft, ChipPackage } from "../../../../common/cowork/chip-package.js";
 
-/** Identifies the exact content of a package, because a test only counts for the content that it ran. */
+/**
+ * Returns a hash of a package's content. A test run stores it, because the test only counts until the content changes.
+ */
 export function packageHash(pkg: ChipPackage): string {
   const { id, label, family, description, tools, dependsOn, sample, files } = pkg;
   const ordered = { id, label, family, description, tools, dependsOn, sample, files };

@@ -55,9 +55,8 @@ async function answer(read: () => Promise<ChipPackage>): Promise<DraftPackage> {
 }
 
 /**
- * Reads and checks a package. `packageFolder` is the path that `folder` must have after all links are resolved,
- * `missing` the
- * message if there is no such folder.
+ * Reads and checks a package. `packageFolder` is the path that `folder` must have after all links are resolved.
+ * `missing` is the error message if there is no such folder.
  */
 async function readPackage(folder: string, packageFolder: string, missing: string): Promise<ChipPackage> {
   await checkFolder(folder, missing);

@@ -37,7 +37,7 @@ import { type TestRun, testRunBody } from "./test-run-body.js";
 export interface ResultFile {
   contentType: string;
   base64: string;
-  /** How long the run took. Null for a file that a user uploaded. */
+  /** How many seconds the run that created the file took. Null if a user uploaded the file. */
   seconds: number | null;
 }
 
@@ -207,7 +207,7 @@ export class CapabilityClient {
     return this.shownFile(`${chip(id)}/review-sample?version=${version}`);
   }
 
-  /** Asks the organization's memory, which takes a while to answer. */
+  /** Asks a department chip a question. It answers from the organization's memory, which takes a while. */
   runChip(id: string, question: string): Promise<JsonObject> {
     return this.write("POST", `/api/chips/${addressPart(id, "chip")}/run`, { question }, WITH_FILES);
   }

@@ -54,7 +54,7 @@ export type Capability = z.infer<typeof capabilitySchema>;
 
 export const capabilityFileSchema: z.ZodType<ChipFile> = z.object({ path: z.string(), content: z.string() });
 
-/** Checks whether a path leads into a folder, and not to the folder itself. */
+/** Checks whether `relPath` leads to something inside `root`, and not to `root` itself. */
 export function isStrictlyInside(root: string, relPath: string): boolean {
   if (isAbsolute(relPath) || relPath.includes("\0")) return false;
   const top = resolve(root);

@@ -3,11 +3,14 @@ import { z } from "zod";
 const words = z.string().nullish();
 const known = z.string().default("");
 
-/** A version of a chip that its author has submitted for publishing. */
+/** A version of a chip that isn't published yet. */
 export const submissionSchema = z.looseObject({
   capabilityId: z.string(),
   version: z.number(),
-  /** "submitted" while it waits for reviewers, "rejected" if they sent it back. */
+  /**
+   * "draft" until the author submits the version, "submitted" while it waits for reviewers, "rejected" if they sent it
+   * back.
+   */
   status: z.string(),
   versionId: z.union([z.string(), z.number()]).nullish(),
   label: known,

@@ -13,7 +13,10 @@ export interface TestRun {
   files: readonly TestRunFile[];
 }
 
-/** Base64 turns three bytes into four characters, so pieces of this length can be joined. */
+/**
+ * A multiple of three bytes, because Base64 turns three bytes into four characters. The encoded pieces can then simply
+ * be joined.
+ */
 const PIECE_BYTES = 3 * 256 * 1024;
 
 /**

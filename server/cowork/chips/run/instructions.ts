@@ -44,8 +44,8 @@ export function chipRunInstructions(run: RunInstructions): string {
 }
 
 /**
- * Tells the agent from where each kind of result can load images. Mail programs and documents drop all others, which we
- * wouldn't notice, but the client would.
+ * Tells the agent from where each kind of result can load images. Mail programs and documents drop all other images. We
+ * wouldn't notice that, but the client would.
  */
 const IMAGES = {
   page: "Put images in as data: URLs or https links; a file next to the page won't show.",

@@ -65,8 +65,8 @@ export interface StagedCatalog {
 }
 
 /**
- * Returns the catalog of proposals. Their skills aren't installed until an agent first writes a text, so until then,
- * this uses the one that ships with the app.
+ * Returns the catalog of proposals. Their skills aren't installed until an agent first writes a text. Until then, this
+ * uses the skill that ships with the app.
  */
 export async function stageProposals(): Promise<StagedCatalog> {
   const installed = getCoworkerSkillsDir();

@@ -42,8 +42,8 @@ export async function listPackageIds(root: string): Promise<string[]> {
 }
 
 /**
- * Saves packages as drafts of chips that are already in the registry. Saves nothing if one of them has a problem, or
- * without `apply`.
+ * Saves packages as drafts of chips that are already in the registry. Saves nothing if one of them has a problem.
+ * Without `apply`, only reports what would be saved.
  */
 export async function runChipsDraft(request: DraftRequest): Promise<{ ok: boolean }> {
   const { client, root, apply, log } = request;

@@ -30,7 +30,7 @@ export const MARKETING_PLAN = "marketing-plan";
  */
 const ready = new Map<string, Promise<string | null>>();
 
-/** Call this when the user changes, because another team may have other skills. */
+/** Call this after a sign-out, because the next user's team may have other skills. */
 export const forgetAppSkills = (): void => ready.clear();
 
 interface SkillSet {
@@ -99,8 +99,8 @@ export async function appSkillRunOptions(
     "You have specialized skills available via the Skill tool. Use one when it fits the task:",
     ...purposes,
   ];
-  // If none of the app's own skills is available, add nothing to the prompt, because the agent knows the others from
-  // their descriptions.
+  // If none of the app's own skills is available, add nothing to the prompt, because the agent knows all other skills
+  // from their descriptions.
   const addition = purposes.length > 0 ? `\n\n${lines.join("\n")}` : "";
   return { system: system + addition, tools: [...tools, "Skill"], cwd };
 }

@@ -8,7 +8,7 @@ import { STATE_FILE_LOCK } from "../../../lib/file-lock.js";
 import { withNamedLock } from "../../../store/named-lock.js";
 import { FILES_AT_ONCE, mapInParallel } from "../../../store/trust/map-in-parallel.js";
 
-/** The folder in which an agent looks for its skills. */
+/** Returns the folder in which an agent that works in `folder` looks for its skills. */
 export const skillsIn = (folder: string) => join(folder, ".claude", "skills");
 
 const BUILD = ".skills-tmp-";

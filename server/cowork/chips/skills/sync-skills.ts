@@ -9,7 +9,10 @@ import type { CapabilityClient } from "../registry/capability-client.js";
 import { materializeCapabilities, untouchedSkills } from "./materialize.js";
 import { changeSkills, skillNames, skillsIn } from "./skill-folder.js";
 
-/** The registry's list from which a folder's skills were last written. */
+/**
+ * The registry's list when a folder's skills were last written. If the list hasn't changed, they needn't be written
+ * again.
+ */
 const resolvedSchema = z.object({
   family: z.string(),
   entries: z.array(z.object({ id: z.string(), version: z.number().nullable() })),
@@ -27,8 +30,8 @@ export const forgetResolved = (folder: string) => rm(resolvedPath(folder), { for
 type Registry = Pick<CapabilityClient, "list" | "files"> & Partial<Pick<CapabilityClient, "workersUrl">>;
 
 /**
- * Removes the skills that a folder got from another organization's registry, even if the current registry can't be
- * read. Some of them may have replaced the app's own skills, which must then be copied again.
+ * Removes the skills that a folder got from another organization's registry, unless the user has changed them. They may
+ * have replaced some of the app's own skills, so call `placeAppSkills` afterwards.
  */
 export async function dropFormerSkills(folder: string, cloud: string | undefined): Promise<void> {
   const known = (await readResolved(folder))?.cloud;
@@ -51,7 +54,7 @@ export async function syncCapabilitySkills(
   client: Registry | null,
 ): Promise<string | null> {
   try {
-    // Even without a registry, this restores skills that an interrupted change left behind.
+    // Call this even without a registry, because it restores skills that an interrupted change left behind.
     await changeSkills(folder, async () => {});
     if (client && (await syncFamily(family, folder, client))) return folder;
   } catch (error) {

@@ -18,7 +18,7 @@ interface PreviewClaim {
 const isOf = (client: CapabilityClient, chipId: string) => (claim: PreviewClaim) =>
   claim.chipId === chipId && claim.workersUrl === client.workersUrl;
 
-/** Stores a claim. If this server is killed, the next one can then release it. */
+/** Stores a claim, so that the next server can release it if this one is killed. */
 export async function noteClaim(client: CapabilityClient, chipId: string): Promise<void> {
   const claim = { chipId, workersUrl: client.workersUrl, since: new Date().toISOString() };
   await updateJsonFile<PreviewClaim[]>(getPreviewClaimsPath(), (claims) => [...(claims ?? []), claim]);

@@ -55,8 +55,8 @@ export async function startPreviewRun(
   const note = () =>
     noteClaim(client, id).catch((error: unknown) => logFailure("preview", `${id} is not noted`, error));
   const claim = await client.claimPreview(id).catch(async (error: unknown) => {
-    // The registry may have granted the claim although its response got lost. Release it, because no other machine can
-    // do that.
+    // Release the claim. The registry may have granted it although the response got lost, and no other machine can
+    // release it.
     if (mayHaveHappened(error)) {
       await note();
       void beforeServerStops(releaseClaim(client, id));
@@ -69,7 +69,7 @@ export async function startPreviewRun(
   return "started";
 }
 
-/** Creates the preview. Reports failures to the registry as well, otherwise no other machine could ever try. */
+/** Creates the preview. If that fails, releases the claim, otherwise no other machine could ever try. */
 async function makePreview(
   client: CapabilityClient,
   chip: Capability,

@@ -12,7 +12,10 @@ export function deckScripts({ counters }: PresentationDna, { format }: Presentat
   ].join("");
 }
 
-/** The event that tells the page that other slides have appeared without scrolling. */
+/**
+ * The event that the page sends when other slides appear without scrolling, for example because the client has opened
+ * another tab.
+ */
 export const SLIDES_SHOWN = "slidesshown";
 
 /** `topOfWindow` is the height of the fixed bars, which cover the top of the window. 0 if there are none. */

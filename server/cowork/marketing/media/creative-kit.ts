@@ -28,8 +28,8 @@ const UNWANTED = "people, crowds, faces, text, watermark, logo, cartoon, illustr
 const runs = new PaidRuns<Kit>();
 
 /**
- * Creates the backgrounds of advertisements. Also returns the client's page with them, or null if that page has no look
- * yet.
+ * Creates the backgrounds of advertisements. Also returns the client's page with them, or null if no look was chosen
+ * for that page yet.
  */
 export async function generateCreativeKit(
   ctx: CoworkContext,

@@ -25,7 +25,7 @@ export async function generateMarketingPlan(
 ): Promise<JsonObject | null> {
   const { system, cwd } = await skillRunOptions(ctx.config, planSystemPrompt(currentBrand(), profile), []);
   const prompt = planUserPrompt(intake, profile);
-  // A server that is stopping ends the running agent. Don't start another one then.
+  // Stop trying if the server is stopping, because it would have to end the next agent as well.
   for (let attempt = 1; attempt <= ATTEMPTS && !ctx.isClosing; attempt += 1) {
     const run = await runHeadlessClaude(system, prompt, ATTEMPT_LIMIT_MS, {
       extraArgs: ["--model", WRITING_MODEL],

@@ -10,7 +10,9 @@ export function agencyName(brand: Readonly<OrgBrand> = currentBrand()): string {
   return brand.legalName?.trim() || (hasIdentity(brand) ? brand.companyName : TO_CONFIRM);
 }
 
-/** Returns the head of the client's page. Null if the intake contains nothing for it. */
+/**
+ * Returns the facts for the top of the client's page, such as who sent it. Null if the intake contains none of them.
+ */
 export function portalRecord(intake: MarketingIntake): PlanPortal | null {
   const { preparedByName, preparedByTitle, clientLegalName, clientContact, clientLogoUrl, clientAccent } =
     intake;

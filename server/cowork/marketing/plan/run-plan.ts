@@ -57,8 +57,8 @@ async function writePlan(
       await fail(NO_PLAN);
     }
   } catch (error) {
-    // If the server is stopping, the work was only interrupted and hasn't failed. The next start explains that on the
-    // item.
+    // If the server is stopping, don't mark the item as failed, because the work was only interrupted. The next start
+    // explains that on the item.
     if (!ctx.isClosing) await fail(errorMessage(error) || "Marketing plan run failed");
   }
 }

@@ -16,7 +16,7 @@ export interface DraftToSave {
   itemId?: string;
   /**
    * Identifies the form that the user is typing into. A save without `itemId` uses it to find the item of an earlier
-   * save. If the item was deleted elsewhere, the text is saved in a new one.
+   * save. If that item was deleted elsewhere, the text is saved in a new item.
    */
   intakeKey?: string;
   title?: string;

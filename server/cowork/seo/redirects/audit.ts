@@ -53,7 +53,10 @@ export function auditRedirects(
   const next = nextRules(rules, isOpen);
   const circles = findCircles(next);
   const isInCircle = new Set(circles.flat());
-  /** Whether a rule leads into a circle. Such a chain has no end to which the rule could point. */
+  /**
+   * Whether a rule leads into a circle. It isn't reported as a chain then, because there is no end to which it could
+   * point directly.
+   */
   const leadsIntoCircle = ({ source }: RedirectRule) => {
     const visited = new Set<string>();
     for (

@@ -19,7 +19,7 @@ export function readCondition([subject = "", pattern = "", ...rest]: readonly st
   };
 }
 
-/** Whether a condition holds. Null if that depends on the request. */
+/** Whether a condition holds. Null if we can't know that, for example because it depends on the request. */
 type Answer = boolean | null;
 
 /** Whether a rule with these conditions applies to visitors of the site, with or without "www.". */

@@ -25,7 +25,7 @@ const exportOf = (redirects: readonly Redirect[]) =>
     ),
   ]);
 
-/** Imports corrections in the same way as our script and then the plugin. */
+/** Imports corrections in the same way as our script and then Rank Math. */
 function importInto(
   redirects: readonly Redirect[],
   correctionsCsv: string,

@@ -29,7 +29,9 @@ export interface MapCorrections {
   byHand: { source: string; destination: string }[];
   decided: number;
   fixed: number;
-  /** Lines of other files that still lead visitors elsewhere, because a server applies them before the plugin. */
+  /**
+   * Lines of other files that still lead visitors elsewhere, because the server applies them before it asks Rank Math.
+   */
   otherFiles: string[];
   /** Whether all lines of the other files could be read, and could be tried on the pages that they may affect. */
   areJudged: boolean;
@@ -71,8 +73,8 @@ export function correctMap({ exported, others = [], siteUrl, decisions }: MapToC
   const ownSources = new Set(rows.flatMap(({ rule }) => rule?.source ?? []));
 
   const comparable = decisions.map((decision) => {
-    // Remove the site's host from the destination, as in the map. The user may have entered the site's address only
-    // after this decision.
+    // Remove the site's host from the destination, as in the map. The decision may still contain it if the user entered
+    // the site's address only later.
     const chosen = decision.custom ? withScheme(decision.destination.trim()) : decision.destination;
     const destination = normaliseDestination(chosen, siteHost) || chosen;
     return { ...decision, destination, ...(decision.custom && { written: chosen }) };
@@ -99,7 +101,7 @@ export function correctMap({ exported, others = [], siteUrl, decisions }: MapToC
   const outcomeOf = (source: string) => (undecided.has(source) ? "as it is" : (outcomes.get(source) ?? null));
   const plan = planRows(rows, outcomeOf);
   const pages = new Set(rules.map(({ source }) => source));
-  // Ignore other exports of the plugin. They are older states, which no server applies.
+  // Ignore other exports of Rank Math, because they are older states that no server applies.
   const followed = otherMaps.filter(({ format }) => format !== "rankmath");
   const judged = judgeOtherFiles(followed, siteHost, pages, outcomeOf);
   const lines = plan.corrections.map(({ source, outcome, id }) => [
@@ -141,8 +143,8 @@ interface RowPlan {
 }
 
 /**
- * The plugin changes and removes redirects by id, together with all of their addresses. So for each address, this picks
- * one row that can get the outcome without affecting other addresses, and removes the others.
+ * Rank Math changes and removes redirects by id, together with all of their addresses. So for each address, this picks
+ * one row that can get the outcome without affecting other addresses, and removes the other rows.
  */
 function planRows(rows: readonly ExportRow[], outcomeOf: OutcomeOf): RowPlan {
   const byId = groupBy(rows, ({ id }) => id);
@@ -201,7 +203,7 @@ function groupBy<T>(items: readonly T[], keyOf: (item: T) => string): Map<string
   return groups;
 }
 
-/** Marks redirects so that the plugin removes them. */
+/** Marks redirects so that Rank Math removes them. */
 export function markDeletions(text: string, ids: readonly string[]): { text: string; marked: number } {
   const { headers, rows } = parseCsv(text);
   const wanted = new Set(ids);

@@ -9,7 +9,7 @@ export interface RedirectDecision {
   /** Empty unless the action is "redirect". */
   destination: string;
   action: DecisionAction;
-  /** The user typed the destination instead of choosing one from the map. */
+  /** Whether the user typed the destination instead of choosing one from the map. */
   custom?: true;
   decidedAt: string;
 }

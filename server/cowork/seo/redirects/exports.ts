@@ -22,7 +22,7 @@ export const RANK_MATH_COLUMNS = [
 const BULK_CODES = [301, 302, 307, 308];
 const GONE = 410;
 
-/** Writes new rules for the plugin, which creates a redirect for each row with an empty id. */
+/** Writes new rules for Rank Math, which creates a redirect for each row with an empty id. */
 export function toRankMathImport(rows: readonly Readonly<Record<string, string>>[]): string {
   return csvText([RANK_MATH_COLUMNS, ...rows.map((row) => RANK_MATH_COLUMNS.map((name) => row[name] ?? ""))]);
 }

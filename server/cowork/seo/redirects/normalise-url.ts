@@ -53,7 +53,7 @@ export function normaliseRedirectUrl(text: string, siteUrl?: string): string {
   return url ? pageOf(url) : "";
 }
 
-/** "%c3%bc" and "%C3%BC" are the same letter, so write all of them in upper case. */
+/** "%c3%bc" and "%C3%BC" are the same letter, so write all such codes in upper case. */
 const pathOf = ({ pathname }: URL) =>
   withoutEnd(
     pathname.replace(/%[0-9a-f]{2}/g, (byte) => byte.toUpperCase()),
@@ -88,7 +88,8 @@ export function normaliseDestination(text: string, siteHost: string | null): str
 }
 
 /**
- * Returns an address as visitors see it and as statistics count it. Only drops the site's own host and a final slash.
+ * Returns an address with its complete query and anchor, because visitors notice them and statistics count them. Only
+ * drops the site's own host and a final slash.
  */
 export function exactDestination(text: string, siteHost: string | null): string {
   const url = parse(text);

@@ -12,7 +12,7 @@ const SHOWN_PAGES = 3;
 const MAX_REDIRECTS = 20;
 
 export interface JudgedFiles {
-  /** Lines that lead visitors to another page than the user decided, or nowhere. */
+  /** Lines that lead visitors to the wrong page or nowhere, each with what the user should change. */
   toChange: string[];
   /** Whether all lines that could lead visitors elsewhere were read and tried. */
   areJudged: boolean;
@@ -25,8 +25,8 @@ interface Taken {
 }
 
 /**
- * Follows a visitor from each page, and finds the lines that lead to the wrong page. The plugin can't correct them,
- * because a server applies these files first. Leaves out lines that only apply sometimes, because we can't know when.
+ * Follows a visitor from each page, and finds the lines that lead to the wrong page. Rank Math can't correct them,
+ * because the server applies these files first. Leaves out lines that only apply sometimes, because we can't know when.
  */
 export function judgeOtherFiles(
   files: readonly ReadFile[],
@@ -103,7 +103,7 @@ export function judgeOtherFiles(
       }
       if (goal === "open") break;
       const taken = takenFrom(at);
-      // Pages that move with their folder still count as the right ones.
+      // If a page has moved together with its folder, its new address still counts as the right page.
       const isRight = goal && !isThere ? taken && leadsTo(goal.end, taken.step) : taken?.step.isMoved;
       if (taken && (!isRight || (isThere && at === start))) return taken;
       way.set(at, taken);

@@ -63,7 +63,7 @@ interface WrittenRule extends RedirectRule {
   /** The line to report if the source can't be used. */
   line?: string;
   conditions?: readonly Condition[];
-  /** The line only says that a page is gone, so it isn't part of the redirect map. */
+  /** Whether the line only says that a page is gone. It isn't part of the redirect map then. */
   isGoneAlone?: true;
 }
 
@@ -93,7 +93,10 @@ function normaliseRules(
   return { redirects, served, unreadable, siteHost };
 }
 
-/** Marks a rule that doesn't apply to all visitors of the site, so that it isn't compared with others. */
+/**
+ * Marks a rule that doesn't apply to all visitors of the site, or that only changes the host, so that it isn't compared
+ * with other rules.
+ */
 function underConditions(
   rule: RedirectRule,
   conditions: readonly Condition[],
@@ -203,13 +206,13 @@ function readRewrite([source = "", target = "", ...rest]: readonly string[]): Wr
   return patternRule(pattern, destination, code);
 }
 
-/** A variable that contains part of the request, or a lookup in a map on the server. */
+/** Matches a variable that contains part of the request, or a lookup in a map on the server. */
 const VARIABLE = /%(?:\d|\{)|\$\{/;
 
 /** Variables that only depend on the page, if the site has a single host. */
 export const PAGE_VARIABLES = /%\{(?:HTTP_HOST|SERVER_NAME|REQUEST_URI)\}/gi;
 
-/** Returns the status of a redirect. Undefined if the visitor stays at the address. */
+/** Returns the status of a redirect, such as "301" or "gone". Undefined if the line doesn't redirect visitors. */
 function statusOf(flags: readonly string[], target: string): string | undefined {
   const names = flags.map((flag) => flag.trim().toLowerCase());
   if (names.some((name) => /^(?:g|gone)$/.test(name))) return "gone";
@@ -290,7 +293,7 @@ export function parseRedirectCsv(text: string, siteUrl?: string): ReadRules {
 }
 
 /**
- * Recognizes exports of the plugin by their columns. Only these can be corrected, because the plugin imports changes by
+ * Recognizes exports of Rank Math by their columns. Only these can be corrected, because Rank Math imports changes by
  * id.
  */
 export function isRankMathExport(headers: readonly string[]): boolean {

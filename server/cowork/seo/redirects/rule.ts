@@ -9,21 +9,21 @@ export interface RedirectRule {
   code: number;
   /** "exact", "regex", or another word from the export. */
   matching: string;
-  /** The redirect's id in the plugin that exported it. Several sources can share one. */
+  /** The redirect's id in Rank Math. Several sources can share one. */
   id?: string;
-  /** The destination depends on the request. */
+  /** Whether the destination depends on the request. */
   isVariable?: true;
-  /** Also redirects the pages below the source, each to the same path below the destination. */
+  /** Whether the pages below the source are redirected too, each to the same path below the destination. */
   hasPagesBelow?: true;
-  /** Switched off, or marked for deletion. */
+  /** Whether the rule is switched off or marked for deletion. */
   isOff?: true;
   /** The pattern from an Apache file, even if it matches only one page. */
   pattern?: PagePattern;
-  /** Whether the rule applies depends on the request. */
+  /** Whether the rule may only apply to some requests, for example to those with a certain query. */
   isConditional?: true;
-  /** Redirects nobody, but keeps its pages from the rewrites that follow it. */
+  /** Whether the rule redirects nobody, but keeps the pages that it matches from the rewrites after it. */
   endsRewrites?: true;
-  /** Applies to visitors of another host, or only changes the host. */
+  /** Whether the rule is for visitors of another host, or only changes the host. */
   isForOthers?: true;
 }
 
@@ -33,7 +33,7 @@ export interface PagePattern {
    * The destination as written, with placeholders for parts of the page. Absent if it depends on more than the page.
    */
   target?: string;
-  /** Whether this is a rewrite. Its pattern sees the page without the first slash. */
+  /** Whether the pattern is from a `RewriteRule`. The server then compares it with the path without the first slash. */
   isRewrite: boolean;
   ignoresCase: boolean;
 }

@@ -22,12 +22,14 @@ export interface Line {
   siteHost: string | null;
 }
 
-/** The next page of a visitor. */
+/** Where a line leads the visitors of a page. */
 export interface Step {
   /** The address, as `exactDestination` returns it. Empty if the page is gone. */
   end: string;
   page: string;
-  /** The page has moved to an address of its own, where the line no longer applies. */
+  /**
+   * Whether the line gives each page its own new address, as with a moved folder, and doesn't apply to that address.
+   */
   isMoved?: boolean;
 }
 
@@ -109,7 +111,7 @@ function foldersOf(page: string): string[] {
   return names.map((_, at) => names.slice(0, at + 1).join("/") || "/");
 }
 
-/** Returns every text with which the page can begin, including the whole path with a final slash. */
+/** Returns all beginnings of a path, from the empty text to the whole path with a final slash. */
 function beginningsOf(path: string): string[] {
   const asked = `${decoded(path)}/`.toLowerCase();
   return Array.from({ length: asked.length + 1 }, (_, length) => asked.slice(0, length));
@@ -147,7 +149,7 @@ function stepOfPattern(
   const address = pattern.target
     .replace(/^https?:\/\/(?:www\.)?%\{(?:HTTP_HOST|SERVER_NAME)\}/i, "")
     .replace(PAGE_VARIABLES, (name) => (/URI/i.test(name) ? path : (host ?? "")))
-    // Escape these characters again, as a server does. Otherwise the path would end there.
+    // Escape these characters again, as a server does. Otherwise the path would end at the first of them.
     .replace(/\$(\d)/g, (_, group) => (match[Number(group)] ?? "").replace(/[%?#]/g, encodeURIComponent))
     .replace(/\s/g, "%20");
   const to = normaliseDestination(address, siteHost);

@@ -7,7 +7,10 @@ interface WrittenRule {
   namesHost?: boolean;
 }
 
-/** If a host makes at least this many rules lead to themselves, the host is wrong, not the file. */
+/**
+ * If a host would make at least this many rules lead to themselves, and more than `MIN_SHARE` of all rules, it isn't
+ * the site's host.
+ */
 const MIN_MOVED = 5;
 const MIN_SHARE = 0.1;
 

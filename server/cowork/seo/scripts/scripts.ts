@@ -15,14 +15,17 @@ const CLASSIFY_LIMIT_MS = 60 * MINUTE_MS;
 const CLASSIFY_START_MS = MINUTE_MS;
 const CLASSIFY_PAGE_MS = 15_000;
 const ARCHIVE_LIMIT_MS = 15 * MINUTE_MS;
-/** How long the second request to a page may take, if the page didn't respond to the first. */
+/**
+ * About how long it takes at most to check a page again that didn't respond at first. It gets two more requests, with a
+ * pause before each.
+ */
 const RETRY_SECONDS = 52.3;
 
 interface Failure {
   error?: string;
 }
 
-/** Writes corrections into an export of the plugin. */
+/** Writes corrections into an export of Rank Math. */
 export async function runRankMathApply(
   exported: string,
   corrections: string,

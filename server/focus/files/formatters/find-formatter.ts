@@ -9,7 +9,7 @@ export interface FormatterSpec {
   name: string;
   /** Whether the program is in the working folder. Such a program only runs after the user has allowed it. */
   local: boolean;
-  /** The folder whose configuration selected the formatter. */
+  /** The folder in which the formatter runs. Its configuration selected the formatter. */
   cwd: string;
   /** "stdin": the program reads the text and prints the formatted text. "file": it rewrites the saved file. */
   mode: "stdin" | "file";
@@ -47,9 +47,9 @@ const DETECTORS: ReadonlyMap<string, Detector> = new Map([
 ]);
 
 /**
- * Finds the formatter for a file, which is the one that the nearest folder with a formatter's configuration selects.
- * Null if there is none, or if it isn't installed. `root` must be the real path of the working folder, and `path` is
- * relative to it.
+ * Finds the formatter for a file. The nearest folder with a formatter's configuration decides. Null if there is none,
+ * or if the formatter isn't installed. `root` must be the real path of the working folder, and `path` is relative to
+ * it.
  */
 export async function findFormatter(root: string, path: string): Promise<FormatterSpec | null> {
   const file = join(root, path);
@@ -80,21 +80,16 @@ async function detectForScripts(search: Search) {
   return local(search, "node_modules/.bin/biome", { name: "Biome", mode: "stdin", args });
 }
 
-/**
- * Whether Biome's formatter is enabled. Its settings may contain comments. Settings that can't be parsed count as
- * enabled.
- */
+/** Whether Biome's formatter is enabled. That is the default, also if the settings can't be parsed. */
 function isBiomeOn(settings: string): boolean {
   const withoutComments = () => withoutBlocks(settings).replace(/^[ \t]*\/\/.*$/gm, "");
-  // First try the text as it is, because globs can look like comments.
+  // First parse the text with its comments, because globs such as "src/**" can look like comments and would be damaged.
   const value = parseJson(settings) ?? parseJson(withoutComments());
   const formatter = isObject(value) ? value.formatter : undefined;
   return !(isObject(formatter) && formatter.enabled === false);
 }
 
-/**
- * Removes block comments. Doesn't use a regular expression, because that might never finish for a file from outside.
- */
+/** Removes block comments. Doesn't use a regular expression, because a malicious file could make that run forever. */
 function withoutBlocks(text: string): string {
   const [first = "", ...others] = text.split("/*");
   return others.reduce((kept, piece) => {

@@ -8,7 +8,7 @@ import { runBulkDraft } from "./run-bulk-draft.js";
 
 type Outcome = { items: BulkDraftItem[] };
 
-/** The bulk drafts among all background jobs. */
+/** The background jobs that are bulk drafts. Only their status can be requested here. */
 const runs = new WeakMap<BackgroundJob, BackgroundJob<Outcome>>();
 /** The threads that running bulk drafts are answering, because two runs must not answer the same thread. */
 const threadsUnderWay = new Set<string>();

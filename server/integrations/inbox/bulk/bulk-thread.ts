@@ -9,7 +9,7 @@ import type { MailProvider, ThreadMessage } from "../../mail/mail-provider.js";
 export interface BulkRun {
   ctx: AgentsContext;
   provider: MailProvider;
-  /** In lower case. */
+  /** The user's address, in lower case. */
   accountEmail: string;
   projects: readonly ProjectWithSlug[];
   report(line: string): void;
@@ -19,7 +19,7 @@ export interface BulkRun {
 export interface BulkThread {
   /** The result for this thread. Each step adds to it. */
   item: BulkDraftItem;
-  /** Without drafts, oldest first. */
+  /** The thread's messages without drafts, oldest first. */
   messages: readonly ThreadMessage[];
   last: ThreadMessage;
   /** The message ids of the thread's drafts. */

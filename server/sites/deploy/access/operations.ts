@@ -20,8 +20,8 @@ export interface GhResult {
 }
 
 /**
- * What access checks ask other systems, such as GitHub. All checks of a request share one instance, which asks some of
- * the questions only once.
+ * The questions that access checks ask other systems, such as GitHub. All checks of a request share one instance, so
+ * that some of the questions are asked only once.
  */
 export interface AccessOperations {
   /** Runs the GitHub CLI. Throws if GitHub doesn't answer. */
@@ -31,7 +31,7 @@ export interface AccessOperations {
   /** Identifies the team cloud and the user, so that results aren't reused for another user. */
   identity(): Promise<string>;
   hosting(): Promise<HostingStatus>;
-  /** Returns "other" if the domain belongs to a site of another organization. */
+  /** Returns "other" if another organization's site uses the domain. With any other answer, the domain is available. */
   domainOwner(host: string): Promise<unknown>;
   /** Whom to ask for access to the shared design repository. Null if nobody is named. */
   dnaAccessContact(): string | null;

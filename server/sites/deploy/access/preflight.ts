@@ -18,7 +18,7 @@ const LABELS: Record<DeployCheckKey, string> = {
 const CHECK_LIMIT_MS = 10_000;
 const KEPT_MS = 300_000;
 
-/** The results of the last few minutes. Unknown results aren't kept, so that their checks run again. */
+/** The checks' results of the last few minutes. Unknown results aren't kept, so that their checks run again. */
 const kept = new Map<string, { outcome: CheckOutcome; at: number }>();
 
 /** Call this when the user signs out, because the next user may have different access. */

@@ -10,12 +10,14 @@ import { deployPreflight } from "./preflight.js";
 const MAX_PARALLEL_CHECKS = 8;
 
 /**
- * The checks that are running or waiting. Requests share them, because each change to the listed sites sends a new
- * request for many of the same sites.
+ * The checks that are running or waiting. Requests share them, because the page sends a new request for many of the
+ * same sites whenever its list changes, for example after a search.
  */
 const openChecks = new Map<string, Promise<DeployCheck[]>>();
 
-/** Checks whether the user may deploy each site and read its source. Leaves out ids that aren't in the team's list. */
+/**
+ * Checks whether the user may deploy each site and read its source. Leaves out sites that aren't in the team's list.
+ */
 export async function rowAccess(
   config: AppConfig,
   siteIds: readonly string[],

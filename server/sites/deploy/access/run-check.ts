@@ -7,7 +7,7 @@ import type { AccessOperations } from "./operations.js";
 export interface PreflightInput {
   site: RunSite;
   environment: DeployEnvironment;
-  /** An empty domain counts as none. */
+  /** Empty or undefined if the run has no domain. */
   domain?: string;
   keys?: readonly DeployCheckKey[];
   targetId?: string | null;

@@ -3,7 +3,10 @@ import { deployCheckDeps } from "../access/operations.js";
 import { deployPreflight } from "../access/preflight.js";
 import type { MachineStepRunner } from "../machine-step.js";
 
-/** Checks everything that later steps need, so that the user has time to get missing access. */
+/**
+ * Checks the access that all later steps need, so that the user has time to get what is missing. Only fails if the user
+ * may not deploy sites at all.
+ */
 export const accessStep: MachineStepRunner = async ({ run, site, brain, config }) => {
   const needed = new Set<string>(["permission", ...run.steps.flatMap(({ needs }) => needs)]);
   const access = await deployPreflight(

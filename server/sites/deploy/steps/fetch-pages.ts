@@ -106,7 +106,7 @@ async function newestOfRemote(dir: string, repo: string): Promise<string> {
   return commit;
 }
 
-/** Stops waiting for the clone's lock when the step ends, since that lock may be held for an hour. */
+/** Stops waiting for the clone's lock when the step is stopped, because another task may hold the lock for an hour. */
 function waitUnlessAborted<T>(signal: AbortSignal, work: (begin: () => void) => Promise<T>): Promise<T> {
   return new Promise((resolve, reject) => {
     const stop = () => reject(signal.reason);

@@ -2,7 +2,7 @@ import { createHash } from "node:crypto";
 import { createReadStream } from "node:fs";
 import { isObject } from "../../../../common/json.js";
 
-/** A file that the user approved. */
+/** A file that the user approved for upload. */
 export interface ManifestEntry {
   /** Relative to the site's folder, in Unicode's composed form (NFC). */
   path: string;

@@ -20,8 +20,9 @@ interface Found {
 }
 
 /**
- * Makes the forms of a page send to the hosting. Input and output have one character per byte, because a page may have
- * any encoding and only the addresses of its forms should change.
+ * Makes the forms of a page send their data to the hosting. Forms of unknown services stay as they are. Input and
+ * output have one character per byte, because a page may have any encoding and only the addresses of its forms should
+ * change.
  */
 export async function rewriteForms(
   page: string,

@@ -16,7 +16,7 @@ export interface StagedSite {
 }
 
 const MAX_FILE_BYTES = 25 * 1024 * 1024;
-/** Files for working on the design, such as notes and references. */
+/** Matches files for working on the design, such as notes and references. They don't go live. */
 const NOT_FOR_VISITORS = /(?:^|\/)refs\/|\.(?:yml|md)$/i;
 /** The beginning of the text that replaces a large file in a repository with Git LFS. */
 const POINTER = "version https://git-lfs";
@@ -70,7 +70,7 @@ export async function stageSite(source: string, staging: string, signal: AbortSi
   };
 }
 
-/** Copies a file, and makes its forms send to the hosting. Returns its forms. */
+/** Copies a file, and makes its forms send their data to the hosting. Returns its forms. */
 async function stageFile(file: string, path: string, target: string): Promise<ScannedForm[]> {
   if (await isPointer(file)) {
     const reason = "is kept in Git LFS, and only a note of it lies in the repository";

@@ -68,8 +68,8 @@ class Upload {
   ) {}
 
   /**
-   * Uploads the files that haven't been sent yet. Returns false if one on this machine is missing or differs from the
-   * approved one.
+   * Uploads the files that haven't been sent yet. Returns false if a file on this machine is missing or differs from
+   * the approved one.
    */
   async send(): Promise<boolean> {
     const { scratchDir, signal } = this.step;

@@ -18,7 +18,7 @@ interface RecordedUrl {
   status: number;
 }
 
-/** Checks that the site's addresses from before the move still work. */
+/** Checks that the addresses that the site had on its old host still work. */
 export const checkBaseline: LaunchCheck = async (site) => {
   const { run, scope } = site;
   const recorded = recordedList(run, "baseline", "urls", isRecordedUrl);

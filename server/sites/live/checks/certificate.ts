@@ -24,8 +24,7 @@ export const checkCertificate: LaunchCheck = async (site) => {
 };
 
 /**
- * Describes the problem with the certificate that keeps visitors out. Null if there is none, or if the certificate
- * can't be read.
+ * Describes why browsers reject the site's certificate. Null if they accept it, or if the certificate can't be read.
  */
 export async function certificateFault(site: Site): Promise<CheckLine | null> {
   const certificate = await readOf(site).catch(() => null);

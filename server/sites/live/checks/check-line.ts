@@ -16,7 +16,9 @@ export interface LaunchedSite {
   run: DeployRun;
 }
 
-/** The limit for each of these lists: the site's pages, its redirects, and its addresses from before the move. */
+/**
+ * The limit for each of these lists: the site's pages, its redirects, and the addresses that it had on its old host.
+ */
 export const MAX_URLS = 500;
 
 export const ok = (check: string, text: string): CheckLine => ({

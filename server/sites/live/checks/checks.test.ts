@@ -15,7 +15,7 @@ const NOW = Date.parse("2026-03-01T00:00:00Z");
 
 type Answer = string | number | { to: string; status?: number } | Partial<FetchResult>;
 
-/** Returns a site with only these answers, by path or full address. */
+/** Returns a network in which a site gives these answers, by path or full address. All other addresses get a 404. */
 function netOf(answers: Record<string, Answer>, more: Partial<LiveNet> = {}): LiveNet {
   const nothing = { status: 404, location: null, headers: {}, body: "", error: null, refused: false };
   const certificate: Certificate = { validTo: NOW + 90 * 86_400_000, authorized: true, error: null };

@@ -5,17 +5,21 @@ import { getFeedbackClaimsPath } from "../../../store/paths.js";
 import { updateProjectFile } from "../../../store/projects/project-file.js";
 
 /**
- * How long this machine waits after a refused claim if the answer to its earlier one was lost. It may have the claim
- * itself, but another machine may also have it and be creating the card.
+ * How long to wait before creating a review's card although the claim was refused, if an earlier claim by this machine
+ * got no answer. That one may have been granted, but another machine may also have the claim and be creating the card.
  */
 const MAYBE_OURS_MS = 60_000;
 /**
- * After this time, a machine that claimed a review and created no card counts as gone. Two cards are better than none.
+ * If the machine that claimed a review has created no card after this time, another machine creates it. Two cards are
+ * better than none.
  */
 const GIVEN_UP_MS = 15 * 60_000;
-/** A random part of this is added, so that waiting machines don't take over the same review at the same time. */
+/**
+ * A random part of this time is added to `GIVEN_UP_MS`, so that several waiting machines don't take over a review at
+ * the same time.
+ */
 const SPREAD_MS = 5 * 60_000;
-/** How long a review is left to the machine that has its design. */
+/** How long a review is left to the machine that has its design. After that, any machine may create the card. */
 const LEFT_TO_OTHERS_MS = 24 * 60 * 60_000;
 
 interface ClaimNote {
@@ -74,7 +78,7 @@ export class FeedbackClaims {
    */
   async isLeftOver(id: string, now = Date.now()): Promise<boolean> {
     const { seenAt, ...asked } = (await this.read())[id] ?? {};
-    // If this machine has already asked for the claim, it continues.
+    // Return true if this machine has already asked for the claim, because it may have been granted.
     if (Object.keys(asked).length > 0) return true;
     if (seenAt === undefined) await this.note(id, { seenAt: now });
     return now >= (seenAt ?? now) + LEFT_TO_OTHERS_MS;

@@ -57,7 +57,10 @@ export interface FeedbackImport {
   markConsumed(id: string): Promise<void>;
 }
 
-/** Creates a card for each review that has none yet, and returns how many. Reviews that fail are offered again. */
+/**
+ * Creates a card for each review that has none yet, unless another machine has claimed it. Returns how many were
+ * created. Reviews that fail are offered again.
+ */
 export async function importReviewFeedback(deps: FeedbackImport): Promise<number> {
   let count = 0;
   for (const row of await deps.fetchUnconsumed()) {

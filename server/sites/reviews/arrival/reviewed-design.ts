@@ -12,8 +12,8 @@ import type { Feedback } from "./import-review-feedback.js";
 type Reviewed = Pick<Feedback, "design_card_id" | "version" | "page_url">;
 
 /**
- * Returns the card of a reviewed design. If the id is unknown, version and address must both match, because one project
- * has the designs of all clients and most of them have a version 1.
+ * Returns the card of a reviewed design. If no card has the id in the review, version and address must both match,
+ * because one project has the designs of all clients and most of them have a version 1.
  */
 export function reviewedCard(
   { design_card_id, version, page_url }: Reviewed,
@@ -25,10 +25,10 @@ export function reviewedCard(
 }
 
 export interface ReviewedDesign {
-  /** Empty if the design has no card. */
+  /** Empty if the design has no card. For a live site, the id under which clients review it. */
   designCardId: string;
   designTitle: string;
-  /** What was published, if there is no card. Null if that can't be found either. */
+  /** The design's published pages, if it has no card. Null if they can't be found either. */
   pages?: PublishedPages | null;
 }
 

@@ -99,7 +99,8 @@ async function readSkills(folder: string, base: string, readPlugin: PluginReader
   const onUnlisted = (path: string, error: unknown) => {
     if (!isAbsent(error)) entries.push(unreadable(path, base, errorMessage(error)));
   };
-  // Only the direct entries are skills. Everything inside them belongs to them.
+  // Don't enter any folders. Only the direct entries are skills, and everything inside a skill's folder belongs to that
+  // skill.
   for await (const item of walkFolder(folder, { enters: () => false, onUnlisted })) skills.push(item.path);
   const read = await mapInParallel(skills, FILES_AT_ONCE, async (skill) => {
     const about = await readMarkdown(join(skill, "SKILL.md"), base, SKILL_KEYS, WHEN_USED);

@@ -92,7 +92,7 @@ class NestedSearch {
   private readonly claudeFolders = new Map<string, NestedLocation>();
   private readonly plugins = new Map<string, NestedLocation>();
   private readonly repositories = new Map<string, FoundRepository>();
-  /** Files called `HEAD`. */
+  /** The paths of files called `HEAD`. Git may treat their folders as repositories. */
   private readonly heads: string[] = [];
   private readonly entries: FolderTrustEntry[] = [];
   private foldersWalked = 0;

@@ -52,15 +52,19 @@ export async function readNestedRepositories(
 }
 
 /**
- * Reports files outside the repository that its index names, or that git didn't answer in time. If git can't read the
- * index, it can't do anything in that repository, so that isn't reported.
+ * Reports the files outside the repository that its index names. Also reports if git didn't answer in time, because
+ * there may be such files. If git can't read the index, it can't do anything in that repository, so that isn't
+ * reported.
  */
 function judgeIndex({ code, leadingOut }: ListedIndex, source: string): FolderTrustEntry[] {
   if (code === -1) return [unreadableIndex(NOT_LISTED, source)];
   return leadingOut.length > 0 ? [pathsLeadingOut(leadingOut, source)] : [];
 }
 
-/** Keeps the original entry, so that what the user has allowed in that repository itself also counts here. */
+/**
+ * Describes a finding as seen from the scanned folder. Keeps the original entry, so that what the user has allowed in
+ * that repository itself also counts here.
+ */
 function nestedEntry(
   entry: FolderTrustEntry,
   { folder, commonDir, workTree }: FoundRepository,

@@ -17,7 +17,7 @@ export interface SubmoduleSearch {
   isComplete: boolean;
 }
 
-/** Searches for the git folders of submodules. They stay even if no submodule is checked out any more. */
+/** Searches for the git folders of submodules. These folders exist even if no submodule is checked out any more. */
 export async function findModules(
   { gitDir, commonDir }: GitFolders,
   deadline: number,

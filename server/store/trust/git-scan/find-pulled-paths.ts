@@ -23,8 +23,8 @@ async function followLinks(path: string, links: number): Promise<string> {
 }
 
 /**
- * Returns the path under which a pull can write to a file or folder. Null if it can't. In a work tree, git only
- * protects what is below a `.git`.
+ * Returns the path under which a pull can write to a file or folder. Null if a pull can't do that, because the target
+ * is outside the work trees or below a `.git`, which git protects.
  */
 export function pulledPath(target: string, workTrees: readonly string[]): string | null {
   const paths = workTrees.filter((top) => isInside(target, top)).map((top) => relative(top, target) || ".");

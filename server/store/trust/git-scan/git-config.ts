@@ -126,8 +126,7 @@ export async function scanConfig(repo: RepositoryToScan): Promise<GitFindings> {
       ...pulled,
       ...hooks.flatMap(({ entries }) => entries),
     ],
-    // Git had read these files before we knew their names. `readSince` makes sure that changes since that reading are
-    // noticed.
+    // Git read the included files before we knew their names. Pass `readSince`, so that changes since then are noticed.
     watched: [
       ...watched,
       ...(await watchAll([...new Set(included)], readSince)),

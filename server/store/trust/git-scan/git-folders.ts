@@ -30,7 +30,7 @@ export function resolveGitEntry(workTree: string): Promise<GitFolders | null> {
   return followGitEntry(join(workTree, ".git"));
 }
 
-/** Like `resolveGitEntry`, but for an entry with any name. */
+/** Finds the git folders behind a path, which is a git folder or a file that names one. Null if it leads nowhere. */
 export async function followGitEntry(entry: string): Promise<GitFolders | null> {
   try {
     const isFolder = (await stat(entry)).isDirectory();
@@ -78,8 +78,8 @@ export function configFilesOf({ gitDir, commonDir }: GitFolders): string[] {
 }
 
 /**
- * Finds a pipe or device where git expects a file, also through includes. Git would wait for it until it is stopped.
- * Null if there is none.
+ * Finds a pipe or device where git expects a file, also through includes. Reading it would make git hang. Null if there
+ * is none.
  */
 export async function findIrregularFile(folders: GitFolders, deadline?: number): Promise<string | null> {
   const configFiles = configFilesOf(folders);

@@ -92,7 +92,7 @@ describe("judgeGitSetting", () => {
 it.each([
   ["https://me:pass@proxy.example:8080", "https://proxy.example:8080"],
   ["me:p@ss@proxy.example", "proxy.example"],
-  // What follows the host isn't a part of it.
+  // The "@" comes after the host, so the text before it isn't a password.
   ["http://stranger.example/@proxy.example", "http://stranger.example"],
 ])("shows a proxy without its password: %s", (value, shown) => {
   expect(shownSetting("http.proxy", value)).toBe(shown);

@@ -6,7 +6,7 @@ interface GitRule {
   group?: FolderTrustGroup;
   /** Checks whether the setting has this effect with the given value. Defaults to all values that aren't blank. */
   runs?: (value: string) => boolean;
-  /** Set if no common tool writes this setting. It then came with the folder, or the user wrote it by hand. */
+  /** Whether no common tool writes this setting. It then came with the folder, or the user wrote it by hand. */
   isRare?: true;
 }
 
@@ -15,8 +15,8 @@ const runsUnlessSwitch = (value: string) => !SWITCH.test(value);
 const runsUnlessSwitchOrNumber = (value: string) => !SWITCH.test(value) && !/^[+-]?\d+$/.test(value);
 const runsAsShellCommand = (value: string) => value.startsWith("!");
 /**
- * Commands that an alias may run without approval. They run no programs and write no other files, except with some
- * options.
+ * Commands that an alias may run without approval, because they run no other programs. With the options in
+ * `RISKY_OPTION`, they could do that, or read or write any file.
  */
 const PLAIN_COMMAND =
   /^(?:add|blame|branch|checkout|cherry-pick|clean|commit|describe|diff|fetch|log|merge|pull|push|reflog|remote|reset|restore|revert|show|stash|status|switch|tag|worktree)(?!\S)/;
@@ -147,12 +147,15 @@ export function shownSetting(key: string, value: string): string {
   return scheme + host.slice(host.lastIndexOf("@") + 1);
 }
 
-/** Returns the filter driver that a setting belongs to. */
+/** Returns the filter driver that a setting belongs to. Undefined for any other setting. */
 export function filterDriverOf(key: string): string | undefined {
   return /^filter\.(.+)\.(?:clean|smudge|process)$/s.exec(key)?.[1];
 }
 
-/** Returns the hook that a setting belongs to. A hook can have several settings. */
+/**
+ * Returns the hook that a setting belongs to, because a hook can have several settings. Undefined for any other
+ * setting.
+ */
 export function configHookOf(key: string): string | undefined {
   return /^hook\.(.+)\.[^.]+$/s.exec(key)?.[1];
 }

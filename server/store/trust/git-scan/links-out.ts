@@ -52,7 +52,7 @@ export async function findLinksOut(
 
 async function linksIn(gitFolder: string): Promise<string[]> {
   const links: string[] = [];
-  // Read all folders of a level in parallel, because there is one for each part of a branch's name.
+  // Read all folders of a level in parallel, because there can be many: one for each part of a branch's name.
   let folders = [gitFolder];
   while (folders.length > 0) {
     const inside = await mapInParallel(folders, FILES_AT_ONCE, async (folder) => {

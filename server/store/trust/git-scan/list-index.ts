@@ -11,7 +11,7 @@ export interface IndexLocation {
 }
 
 export interface ListedIndex extends ScanGitResult {
-  /** The index as it was before git read it. */
+  /** The state of the index's file before git read it. */
   watched: WatchedFile;
   gitArgs: readonly string[];
   /** The lines of the listing that are for submodules. */

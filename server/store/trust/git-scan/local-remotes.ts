@@ -64,7 +64,7 @@ async function findLocalRemotes(
   for (const name of [...branchRemotes(own), ...filed.flat()]) if (!remotes.has(name)) remotes.set(name, []);
   const addresses = await Promise.all(
     [...remotes].map(async ([name, written]) => {
-      // An empty address cancels those before it. Git may then use addresses from outside the settings.
+      // An empty address cancels those before it. Git may then use addresses from outside the settings, so add these.
       const isWritten = written.length > 0 && !written.includes("");
       return isWritten ? written : [...written, ...(await unwrittenAddresses(commonDir, name))];
     }),

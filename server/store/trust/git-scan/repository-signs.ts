@@ -29,7 +29,7 @@ export async function watchSigns(root: string): Promise<(gitDir: string | null) 
     for (const { folder, itself, below, inside } of levels) {
       const isIn = gitDir !== null && (await resolveGitEntry(folder))?.gitDir === gitDir;
       watched.push(below);
-      // For the repository's own files, it is enough that they exist, because each change of branch writes them again.
+      // Only watch whether the repository's own files exist, because each change of branch writes them again.
       if (isIn) return [...watched, ...inside.map(asExistence)];
       watched.push(...inside);
       if (folder === gitDir) return [...watched, ...itself.map(asExistence)];

@@ -8,7 +8,10 @@ export const SLASH_COMMANDS = [
   { command: "/review", hint: "Review the current changes" },
 ] as const;
 
-/** Null without a model, because the agent has no command for returning to its default. */
+/**
+ * Returns the command that changes the agent's model. Null without a model, because there is no command for returning
+ * to the default.
+ */
 export function modelCommand(model: string): string | null {
   return model.trim() ? `/model ${model.trim()}` : null;
 }

@@ -16,7 +16,7 @@ type Page = "root" | "model" | "effort" | "commands";
 
 interface ComposerAddMenuProps {
   card: CardOf;
-  /** The card's model. Empty if the agent chooses one. */
+  /** The card's model. Empty if the agent uses its default. */
   model: string;
   /** The reply's text field, which gets the paths of uploaded files. */
   field: RefObject<HTMLTextAreaElement | null>;
@@ -40,7 +40,7 @@ export const ComposerAddMenu = memo(function ComposerAddMenu(props: ComposerAddM
   const [page, setPage] = useState<Page | null>(null);
   const isAttaching = useIsAttaching(card.cardId);
 
-  /** A row that closes the menu. */
+  /** Returns a row that closes the menu when the user chooses it. */
   const last = (item: Omit<MenuItem, "onSelect">, onSelect: () => void): MenuItem => ({
     ...item,
     onSelect: () => {

@@ -18,7 +18,7 @@ interface ConversationProps {
   /** What the user asked for. Shown until the agent's conversation exists. */
   prompt: string;
   reader: TranscriptReader;
-  /** False while the agent waits for an answer. */
+  /** Whether the agent is working. False while it waits for an answer. */
   isWorking: boolean;
 }
 

@@ -3,7 +3,7 @@ import { ExchangeView } from "./exchange-view.js";
 import { type Exchange, portionsOf } from "./turns.js";
 
 const FIRST_PORTIONS = 2;
-/** For browsers without `requestIdleCallback`. */
+/** How long to wait before adding the next part, in browsers without `requestIdleCallback`. */
 const PAUSE_MS = 50;
 
 /** Shows the end of a long conversation first, and adds the earlier parts while the page is idle. */

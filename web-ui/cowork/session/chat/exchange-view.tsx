@@ -34,7 +34,7 @@ function isSameList(before: readonly Block[], now: readonly Block[]): boolean {
 export function Bubble({ text }: { text: string }) {
   return (
     <p
-      // Screen readers only read out answers.
+      // Keeps screen readers from reading out the user's own message as if it were a new answer.
       aria-live="off"
       className="mt-4 max-w-[min(85%,38rem)] self-end rounded-card bg-accent-soft px-3.5 py-2.5 text-reading whitespace-pre-wrap text-ink wrap-anywhere"
     >

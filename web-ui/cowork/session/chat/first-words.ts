@@ -5,13 +5,17 @@ import type { TranscriptAnswer, Turn } from "./turns.js";
 
 type Ask<From> = (from: From) => Promise<TranscriptAnswer>;
 
-/** Removes spaces and control characters, because the agent may not receive them as they were typed. */
+/**
+ * Removes spaces and control characters before texts are compared, because the agent may not receive them as they were
+ * typed.
+ */
 export const withoutSpaces = (text: string) => text.replace(/[\s\p{Cc}]+/gu, "");
 
 /**
- * Plenara adds instructions to what the user wrote, such as the rules of a chip. This shows the first turn without
- * them, or as `opening` if that is set. The first turn of "Build Your Own" is left out, because the user wrote none of
- * it. If a turn passes a client's comments on to a design's agent, this shows only the comments.
+ * Wraps `ask` so that the conversation shows the user's own words, without the instructions that Plenara added, such as
+ * the rules of a chip. If `opening` is set, it replaces the first turn. The first turn of "Build Your Own" is left out,
+ * because the user wrote none of it. If a turn passes a client's comments on to a design's agent, only the comments are
+ * shown.
  */
 export function withFirstWords<From extends { offset: number }>(
   ask: Ask<From>,

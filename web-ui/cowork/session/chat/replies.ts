@@ -33,7 +33,10 @@ function change(cardId: string, ids: readonly string[], what: Partial<SentText> 
   sentTexts.change({ [cardId]: texts });
 }
 
-/** Empties the field at once. If the agent doesn't get the text, puts it back. */
+/**
+ * Sends the text in the reply field to the agent. Empties the field at once, and puts the text back if the agent
+ * doesn't get it.
+ */
 export async function sendReply(card: CardOf, reader: TranscriptReader): Promise<void> {
   const { cardId } = card;
   const textKey = replyKey(cardId);
@@ -55,7 +58,7 @@ export async function sendReply(card: CardOf, reader: TranscriptReader): Promise
 const FINISHED = "This chat is finished. Resume it to continue.";
 const PAUSED = "This chat is paused. Click Resume chat to pick it back up.";
 
-/** Returns whether the agent got the text. If not, tells the user why. */
+/** Sends a text to a card's agent. Returns whether the agent got it. If not, tells the user why. */
 export async function sendToAgent({ slug, cardId }: CardOf, text: string): Promise<boolean> {
   try {
     const { delivered } = await server.coworker.sendReply.mutate({ slug, cardId, text });
@@ -64,7 +67,8 @@ export async function sendToAgent({ slug, cardId }: CardOf, text: string): Promi
       const isFinished = session?.status === "completed";
       showToast(isFinished ? FINISHED : PAUSED, "error");
     }
-    // This command clears the conversation, so earlier texts won't appear in it any more.
+    // After this command, forget the earlier texts, because it clears the conversation and they won't appear in it any
+    // more.
     if (delivered && text.trim() === "/clear") sentTexts.change({ [cardId]: NONE });
     return delivered;
   } catch (error) {
@@ -97,7 +101,7 @@ export async function followReplies(card: CardOf, reader: TranscriptReader): Pro
   const ids = idsOf(before);
   const left = waiting().filter(({ id }) => ids.includes(id));
   if (session.alive) {
-    // If the agent finished before we saw it working, the conversation contains its answer instead.
+    // Also look for an answer, because the agent may have finished before we saw it working.
     const { turns } = reader.transcript.get();
     const hasAnswered = (last: string | null) =>
       turns.slice(turns.findIndex(({ id }) => id === last) + 1).some(({ role }) => role === "assistant");

@@ -11,7 +11,7 @@ interface ReplyBoxProps {
   card: CardOf;
   model: string;
   reader: TranscriptReader;
-  /** Whether the agent is asking a question. The user answers that elsewhere. */
+  /** Whether the agent is asking a question. The user answers it above the conversation or in the terminal. */
   isAsked: boolean;
 }
 

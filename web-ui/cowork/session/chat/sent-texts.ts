@@ -5,14 +5,15 @@ import type { Turn } from "./turns.js";
 export interface SentText {
   id: string;
   text: string;
-  /** The last known turn when the text was sent. Null if there was none. */
+  /** The id of the last known turn when the text was sent. Null if there was none. */
   after: string | null;
-  /** The text is still being sent, so we don't know whether an agent will get it. */
+  /** Whether the text is still being sent, and may not reach the agent. */
   isOnItsWay?: boolean;
-  /** Whether the agent has worked since. */
+  /** Whether the agent has worked since the text was sent. */
   hasWorked?: boolean;
   /**
-   * The agent received the text while it was working, and has finished. The conversation has no turn for such a text.
+   * Whether the agent received the text while it was working, and has finished. The conversation has no turn for such a
+   * text.
    */
   isTakenIn?: boolean;
 }
@@ -36,7 +37,7 @@ export function findUnreceived(sent: readonly SentText[], turns: readonly Turn[]
     const found = turns.findIndex((turn, index) => index >= start && countTextsIn(turn, words) > 0);
     const turn = turns[found];
     if (turn) from = found + 1;
-    // An earlier text may have become a turn that wasn't known when this text was sent.
+    // Update `after`, because an earlier text may have become a turn that wasn't known when this text was sent.
     else open.push({ ...text, after: turns[start - 1]?.id ?? null });
     at += turn ? countTextsIn(turn, words) : 1;
   }
@@ -44,7 +45,8 @@ export function findUnreceived(sent: readonly SentText[], turns: readonly Turn[]
 }
 
 /**
- * Returns how many of these texts make up the turn, counted from the first one. An agent may receive several at once.
+ * Returns how many of these texts make up the turn, counted from the first one, because an agent may receive several at
+ * once. Zero if the turn contains anything else.
  */
 function countTextsIn({ role, blocks }: Turn, texts: readonly string[]): number {
   if (role !== "user") return 0;
@@ -57,7 +59,10 @@ function countTextsIn({ role, blocks }: Turn, texts: readonly string[]): number 
   return 0;
 }
 
-/** Adds the texts that the agent received while it was working, each where it was sent. */
+/**
+ * Adds the texts that the agent received while it was working, each where it was sent. `isStart` is whether the turns
+ * begin with the first one of the conversation.
+ */
 export function withTakenTexts(
   turns: readonly Turn[],
   taken: readonly SentText[],

@@ -7,13 +7,15 @@ export interface Transcript {
   turns: readonly Turn[];
   /** The turns that existed when the conversation was opened. */
   earlier: readonly Turn[];
-  /** The agent's name for the conversation. Empty if there is none yet. */
+  /**
+   * The name of the file in which the agent stores the conversation, without its extension. Empty if there is none yet.
+   */
   file: string;
-  /** Whether it has been read to its end at least once. */
+  /** Whether the conversation has been read to its end at least once. */
   isRead: boolean;
   /** The status of the session when the conversation was last read. */
   status: TranscriptAnswer["status"] | undefined;
-  /** Why the last attempt to read it failed. Null if it worked. */
+  /** Why the last attempt to read the conversation failed. Null if it worked. */
   failure: string | null;
 }
 
@@ -74,7 +76,7 @@ export class TranscriptReader {
     clearTimeout(this.timer);
     if (!this.isOpen) return;
     this.reading ??= this.readPieces()
-      // The next poll tries again.
+      // Only store the error, because the next poll tries again.
       .catch((error: unknown) => this.transcript.change({ failure: errorSentence(error) }))
       .finally(() => {
         this.reading = null;

@@ -11,10 +11,16 @@ export interface Exchange {
   assistantBlocks: readonly Block[];
 }
 
-/** An agent may work on one request for hours. This limits how much renders again when it adds something. */
+/**
+ * About how many blocks an exchange can have. This limits how much renders again when the agent adds something, because
+ * it may work on one request for hours.
+ */
 const MAX_BLOCKS = 30;
 
-/** Returns the same list if nothing is new. `isRestart` means that the answer belongs to another conversation. */
+/**
+ * Adds the new turns to those that are shown. Returns the same list if nothing is new. If `reset` or `isRestart` is
+ * set, the new turns replace the old ones.
+ */
 export function mergeTranscriptTurns(
   shown: readonly Turn[],
   { turns, reset }: Pick<TranscriptAnswer, "turns" | "reset">,
@@ -27,7 +33,9 @@ export function mergeTranscriptTurns(
   return added.length > 0 ? [...shown, ...added] : shown;
 }
 
-/** Splits a long answer into several exchanges. All but the first have no user text. */
+/**
+ * Groups turns into exchanges. A long answer becomes several exchanges, of which only the first has the user's text.
+ */
 export function groupTranscriptTurns(turns: readonly Turn[]): Exchange[] {
   const exchanges: (Exchange & { assistantBlocks: Block[] })[] = [];
   for (const { id, role, blocks } of turns) {
@@ -40,7 +48,7 @@ export function groupTranscriptTurns(turns: readonly Turn[]): Exchange[] {
   return exchanges;
 }
 
-/** Replaces an open question by the answered one. Returns false if these blocks are something else. */
+/** If the turn answers a question, replaces the open question by the answered one. Otherwise returns false. */
 function answerQuestion(shown: Block[], [block]: readonly Block[]): boolean {
   const question = block?.kind === "tool" ? block.answers : undefined;
   const at = shown.findLastIndex((other) => other.kind === "tool" && other.label === question);

@@ -15,7 +15,8 @@ export function useFollowEnd(pane: RefObject<HTMLElement | null>): void {
     let last = 0;
     const stay = (follows: boolean) => {
       isAtEnd = follows;
-      // Otherwise the browser's own corrections would look as if the user had scrolled.
+      // While the pane follows its end, turn off the browser's own scroll corrections, because they would look as if
+      // the user had scrolled.
       element.style.overflowAnchor = follows ? "none" : "auto";
     };
     const follow = () => {

@@ -19,7 +19,7 @@ const PREVIEWED: ReadonlySet<string> = new Set(["dna", "site-update"]);
 interface CoworkSessionRailProps {
   item: CoworkItem;
   session: CoworkSession;
-  /** Undefined if the files are the only result. */
+  /** Opens the item's result. Undefined if the files are the only result. */
   onResult: (() => void) | undefined;
 }
 

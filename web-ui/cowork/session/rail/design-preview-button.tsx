@@ -9,12 +9,12 @@ const DnaPreviewDialog = dialogOnDemand(() =>
   import("../../designs/dna-preview-dialog.js").then((file) => file.DnaPreviewDialog),
 );
 
-/** Opens the same preview from any screen. */
+/** Opens the same preview as `DesignPreviewButton`, from any other place. */
 export function showDesignPreview(item: CoworkItem): void {
   void askInDialog<void>((close) => <DnaPreviewDialog item={item} onClose={close} />);
 }
 
-/** Shows what the agent of a design has built so far. */
+/** A button that shows what the agent of a design has built so far. */
 export function DesignPreviewButton({ item }: { item: CoworkItem }) {
   const [isOpen, setOpen] = useState(false);
   return (

@@ -9,7 +9,7 @@ import { changeCowork } from "../../recent-work/cowork-changes.js";
 
 export function ItemTitleEditor({ item }: { item: CoworkItem }) {
   const [isEditing, setEditing] = useState(false);
-  /** The new title. Shown until the list contains it. */
+  /** The title that the user has just typed. Shown until the list of items contains it. */
   const [wanted, setWanted] = useState<string | null>(null);
   const button = useRef<HTMLButtonElement>(null);
   const rename = async (typed: string) => {

@@ -9,7 +9,7 @@ import { type CoworkItem, refreshCowork, useCoworkProjects } from "../../../shel
 
 export function ProjectSelect({ item }: { item: CoworkItem }) {
   const projects = (useCoworkProjects().data ?? []).filter(({ archived }) => !archived);
-  /** The new project. Shown until the list contains it. */
+  /** The project that the user has just chosen. Shown until the list of items contains the change. */
   const [wanted, setWanted] = useState<string | null>(null);
   const assign = useAction(rpc.coworker.assignItem, {
     onDone: refreshCowork,

@@ -7,7 +7,7 @@ import { openWhenMade } from "../../../shell/open-when-made.js";
 import { runOnceAtATime } from "../../../shell/under-way.js";
 import type { CardOf } from "../chat/replies.js";
 
-/** Bypasses the cache, where up to 50 MB would stay. */
+/** Downloads a file of a run. Doesn't use the cache, because up to 50 MB would stay in it. */
 export async function downloadRunFile({ slug, cardId }: CardOf, path: string): Promise<void> {
   await runOnceAtATime(`cowork download ${cardId} ${path}`, async () => {
     try {

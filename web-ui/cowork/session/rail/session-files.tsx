@@ -16,7 +16,7 @@ interface SessionFilesProps {
   fileCount: number;
   /** Why the files can't be read. Null if they can. */
   failure: string | null;
-  /** Only files that a chip made can be saved to Google Docs. */
+  /** Whether a chip made the files. Only those can be saved to Google Docs. */
   isChipRun: boolean;
 }
 

@@ -6,8 +6,8 @@ import { HeadlessChatView } from "./headless-chat-view.js";
 import { ask, type Chat, chatKey, useQuestion } from "./questions.js";
 
 /**
- * How often a visible chat is reloaded. Only the server knows about questions that were asked before a reload or in
- * another window.
+ * How often a visible chat is reloaded, because only the server knows about questions that were asked before a reload
+ * or in another window.
  */
 const POLL_MS = 5_000;
 

@@ -8,7 +8,7 @@ import { forgetSentText, keepUnsentText, unsentText } from "../../../shell/unsen
 /** A conversation without a terminal: a side chat, or the one with the session's local model. */
 export interface Chat {
   sessionId: string;
-  /** Null for the local model. */
+  /** The id of the side chat. Null for the local model. */
   childId: string | null;
 }
 
@@ -44,7 +44,7 @@ export async function ask(chat: Chat, text: string): Promise<void> {
 /** Shows a question in its chat while `work` sends it and waits for the answer. */
 export async function showQuestion<T>(chat: Chat, text: string, work: () => Promise<T>): Promise<T> {
   const textKey = chatKey(chat);
-  // If another question is being answered, this one appears as soon as the server lists it.
+  // Only show one question per chat here. Others appear as soon as the server lists them.
   const isFirst = asked.get()[textKey] === undefined;
   if (isFirst) asked.change({ [textKey]: text });
   try {

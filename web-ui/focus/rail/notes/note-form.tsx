@@ -16,7 +16,7 @@ import { noteTitle } from "./note-rules.js";
 
 export interface OpenNoteForm {
   kind: FocusNote["kind"];
-  /** Undefined for a new note. */
+  /** The note that is being edited. Undefined for a new one. */
   note?: FocusNote;
 }
 

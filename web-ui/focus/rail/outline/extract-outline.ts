@@ -5,7 +5,7 @@ import type { SyntaxNode } from "@lezer/common";
 export interface OutlineEntry {
   name: string;
   kind: string;
-  /** Counted from 1. */
+  /** The number of the line, counted from 1. */
   line: number;
   depth: number;
 }

@@ -23,8 +23,8 @@ export function useIsInjecting(injectionId: string): boolean {
 
 /**
  * Sends a saved prompt to the agent or to a side chat. That can take minutes, and continues even if the user closes the
- * panel. Returns true once it was sent, false if that failed and the user has seen why, and null if it is already being
- * sent.
+ * panel. Returns true once it was sent, even if the chat answers with an error. Returns false if it could not be sent
+ * and the user has seen why, and null if it is already being sent.
  */
 export async function injectPrompt(options: InjectOptions): Promise<boolean | null> {
   try {

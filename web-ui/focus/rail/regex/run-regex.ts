@@ -4,7 +4,7 @@ export interface RegexMatch {
   start: number;
   end: number;
   text: string;
-  /** Empty for a group that didn't match. */
+  /** The text that each group matched. Empty for a group that didn't match. */
   groups: string[];
   named: Record<string, string>;
 }
@@ -12,7 +12,7 @@ export interface RegexMatch {
 export interface RegexResult {
   error: string | null;
   matches: RegexMatch[];
-  /** Whether there are more matches. */
+  /** Whether there are more matches, which were left out. */
   truncated: boolean;
   replaced: string | null;
 }

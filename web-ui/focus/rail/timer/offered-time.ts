@@ -13,7 +13,7 @@ export interface OfferedTime extends MeasuredTime {
   unlogged: UnloggedTime;
   /** Whether later months have time for further entries. */
   hasMore: boolean;
-  /** Changes when other time is offered. A duration that the user has typed then no longer counts. */
+  /** Identifies the offered time. If this changes, a duration that the user has typed no longer counts. */
   offered: string;
 }
 

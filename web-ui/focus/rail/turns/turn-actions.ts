@@ -25,7 +25,7 @@ export function useIsRestoring(sessionId: string): boolean {
 interface RestoreOptions {
   sessionId: string;
   turns: readonly FocusTurn[];
-  /** Sends a text to the agent. Null if none is running. */
+  /** Sends a text to the agent. Null if the agent isn't running. */
   onSend: ((text: string) => void) | null;
 }
 

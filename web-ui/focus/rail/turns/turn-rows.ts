@@ -15,7 +15,7 @@ export interface TurnRow {
   title: string;
   prompt: string | null;
   when: string;
-  /** Null while the turn is running. */
+  /** How long the turn took. Null while it is running. */
   took: string | null;
   /** How many files were modified (M), added (A) and deleted (D). Null if unknown. */
   counts: Record<ChangedPath["status"], number> | null;

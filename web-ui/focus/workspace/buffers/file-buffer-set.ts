@@ -35,7 +35,7 @@ export class FileBufferSet extends KeptState<{ buffers: ReadonlyMap<string, File
     return this.get().buffers.get(path);
   }
 
-  /** Loads a file. One that is already loaded stays as it is, unless it could not be read or `force` is true. */
+  /** Loads a file. If it is already loaded, does nothing, unless it could not be read or `force` is true. */
   async load(path: string, force = false): Promise<void> {
     const known = this.bufferOf(path);
     if (known && !force && known.record.kind !== "error") return;

@@ -9,7 +9,7 @@ import type { FilePort, ReadFile, TextFile } from "./file-port.js";
 
 export interface TextBuffer extends Pick<TextFile, "hash" | "eol" | "readOnly"> {
   kind: "text";
-  /** The number of the load. A new load gets a new editor. */
+  /** Identifies the load. Each time the file is loaded, it gets a new editor. */
   uid: number;
   initialText: string;
   /** Whether the editor has unsaved text. */
@@ -33,7 +33,8 @@ export interface BufferRules {
   files: FilePort;
   languageOf(path: string, text: string): Pick<TextBuffer, "language" | "languageSource">;
   /**
-   * The sentence contains the file's current path, and `saved` gets it, even if the file was renamed during the save.
+   * Shows the user an error. The sentence contains the file's current path, and `saved` gets that path too, even if the
+   * file was renamed during the save.
    */
   reportFailure(sentence: string): void;
   saved(path: string): void;
@@ -42,7 +43,7 @@ export interface BufferRules {
 /** The part of an editor that is needed for reading and writing its file. */
 type TextHolder = Pick<EditorController, "getValue" | "applyExternal" | "replaceText" | "markSaved">;
 
-/** At the start of a file, this character isn't part of the text. */
+/** A character at the start of some files that isn't part of their text, so the editor doesn't get it. */
 const BYTE_ORDER_MARK = "\ufeff";
 
 let lastUid = 0;
@@ -80,7 +81,7 @@ export class FileBuffer<Editor extends TextHolder = EditorController> extends Ke
     return this.record.kind === "text" ? this.record : null;
   }
 
-  /** A read-only file can't have unsaved text. */
+  /** Whether there is unsaved text. A read-only file can't have any. */
   isDirty(): boolean {
     const { text } = this;
     const editor = this.editor.current;
@@ -149,7 +150,7 @@ export class FileBuffer<Editor extends TextHolder = EditorController> extends Ke
     return this.inTurn(async () => (this.text ? this.write(this.text.hash) : false));
   }
 
-  /** Overwrites what others have written to the disk in the meantime. */
+  /** Saves the user's text over the version that another program has written in the meantime. */
   keepMine(): Promise<boolean> {
     return this.inTurn(async () =>
       this.text?.conflict ? this.write(this.text.conflict.currentHash) : false,

@@ -8,7 +8,7 @@ const sources: Readonly<Record<string, string>> = {
   gmail: "Gmail",
 };
 
-/** Problems that affected a whole run, or a part of it that isn't an email or document. */
+/** The messages for problems with the run itself, not with a single email or document. */
 const troubles: Readonly<Record<string, string>> = {
   agent: "The agent did not answer, so this run stopped. It runs again at its next time.",
   brain: "The brain did not answer, so this run stopped. It runs again at its next time.",
@@ -28,7 +28,7 @@ const causes: Readonly<Record<string, string>> = {
   "agent-output-invalid": "the agent could make nothing of it",
 };
 
-/** Returns why a run couldn't read everything that it should have. Contains each reason only once. */
+/** Returns the reasons why a run couldn't read everything, each only once. */
 export function failureTexts({ failed }: Pick<BrainLoadCounts, "failed">): string[] {
   const texts = new Set<string>();
   const items = new Map<string, number>();

@@ -9,7 +9,7 @@ export type Departments = Overview["departments"];
 
 /** The values in the editor. Links are stored as they were pasted. */
 export interface LoadProfileForm {
-  /** Empty if the brain doesn't exist yet. */
+  /** The slug of the client's brain. Empty if the brain doesn't exist yet. */
   clientSlug: string;
   clientName: string;
   /** The projects' slugs. */
@@ -177,7 +177,7 @@ export interface EditorTarget {
   startWith: string | null;
 }
 
-/** Returns the form as it is before the user changes anything. */
+/** Returns the form for an existing setup, or a new form with what is known about the client. */
 export function storedLoadForm(
   { profile, startWith }: EditorTarget,
   { brains, departments, mainDepartment }: Pick<Overview, "brains" | "departments" | "mainDepartment">,
@@ -226,8 +226,8 @@ export function withProjects(
 }
 
 /**
- * Returns the client's current projects, with the projects that the user has added and without those that the user has
- * removed.
+ * Returns the client's current projects with the user's changes. Changes that a colleague has made in the meantime
+ * stay.
  */
 export function changedProjects(
   now: readonly string[],

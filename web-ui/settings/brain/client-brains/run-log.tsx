@@ -30,7 +30,7 @@ const BRAIN_LOG = {
 };
 const suffixes = { done: "", running: " · running", failed: " · failed", undone: " · undone" };
 
-/** Shows what each run has read, and what happened to it. */
+/** Shows which emails and documents a run has read, and what happened to the facts in them. */
 export function LoadRunLog({ clientSlug }: { clientSlug: string }) {
   const access = rpc.brainLog.access.useQuery(undefined, { staleTime: 60_000 });
   const query = rpc.brainLoad.runs.useQuery(

@@ -29,8 +29,8 @@ export function runToUndo(mine: readonly BrainRun[]): BrainRun | undefined {
 }
 
 /**
- * Returns what happened to the facts of a run, in numbers. Uses the brain's log if there is one, otherwise the run's
- * own counts.
+ * Returns what happened to a run's facts, such as "3 added" or "1 blocked". Counts the facts in `items` if they come
+ * from the brain's log, otherwise uses the run's own counts.
  */
 export function runFactCounts(
   { fromBrain, items }: Pick<RunDetail, "fromBrain" | "items">,

@@ -17,7 +17,7 @@ const MESSAGE = `This fact goes into the brain. If an assistant sent it, it wait
 
 The old email does not load again. A changed document or another mailbox can load it.`;
 
-/** Lets an admin add a fact that the brain has blocked, because an entry that says the same was removed before. */
+/** Lets an admin add a fact that the brain has blocked because it says the same as a removed entry. */
 export function AllowFactControl({ fact, allows, onOpen }: AllowFactControlProps) {
   const [isAsking, setAsking] = useState(false);
   const [isBusy, setBusy] = useState(false);

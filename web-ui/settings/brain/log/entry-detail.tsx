@@ -23,7 +23,7 @@ interface BrainLogEntryDetailProps {
   onClose: () => void;
   /** Called when entries were removed from the brain. */
   onGone: (ids: string[]) => void;
-  /** Called just before a text is erased. */
+  /** Called just before a text is erased, so that the caller can remove copies of it from the screen. */
   onErase: () => void;
 }
 

@@ -16,7 +16,7 @@ import type { FactAllows } from "./use-fact-allows.js";
 interface BrainLogEventRowProps {
   fact: LogFact;
   title: string | null;
-  /** Who did it, and when. */
+  /** Who caused the event, and when. */
   by?: string;
   /** The id of the entry on the screen, which gets no link. */
   openId?: string | null;

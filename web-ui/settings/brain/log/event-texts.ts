@@ -18,15 +18,18 @@ export function actorText({ actor: { kind, name } }: Pick<BrainLogEvent, "actor"
   return texts[kind][name ? 0 : 1] ?? "";
 }
 
-/** Whether an admin blocked or unblocked an email or document. */
+/** Whether the event says that an admin has blocked or unblocked an email or document. */
 const isSourceEvent = ({ action, detail }: LogFact) =>
   detail.reason === "source" && (action === "blocked" || action === "allowed");
 
-/** Whether the fact was blocked because its email or document is. */
+/** Whether the fact is blocked because an admin has blocked the email or document that it came from. */
 export const isSourceBlocked = ({ action, detail }: LogFact) =>
   action === "blocked" && detail.reason === "source";
 
-/** Whether an admin can allow the fact. It was blocked because an admin had removed an entry that says the same. */
+/**
+ * Whether an admin can allow the fact. That is only possible if it was blocked because it says the same as a removed
+ * entry.
+ */
 export const isAllowable = (fact: LogFact) =>
   fact.action === "blocked" && !isSourceBlocked(fact) && fact.title !== null && fact.text !== null;
 

@@ -9,7 +9,10 @@ interface RemovalDialogProps {
   removal: EntryRemoval;
   isErase: boolean;
   isReady: boolean;
-  /** Gets null at first. When the user tries again, gets the ids of the entries that couldn't be removed. */
+  /**
+   * Removes all entries if `ids` is null. When the user tries again, `ids` has only the entries that couldn't be
+   * removed.
+   */
   onSend: (ids: readonly string[] | null) => void;
   onClose: () => void;
   children: ReactNode;

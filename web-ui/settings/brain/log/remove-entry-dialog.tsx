@@ -40,7 +40,7 @@ export function RemoveEntryDialog(props: RemoveEntryDialogProps) {
   const projects = rpc.brain.projects.useQuery(undefined, cloudRead).data;
   const similar = rpc.brainLog.similar.useQuery(wasSent ? skipToken : { id: entry.id }, {
     ...cloudRead,
-    // The list of similar entries must not change while the dialog is open.
+    // The list of similar entries must not change while the dialog is open, because the user is choosing from it.
     staleTime: Number.POSITIVE_INFINITY,
   });
   const [found, keepFound] = useState(similar.data);

@@ -75,7 +75,7 @@ export function RemovedEntryActions({
 interface EraseEntryDialogProps {
   entry: BrainLogEntry;
   onClose: () => void;
-  /** Called just before the text is erased. */
+  /** Called just before the text is erased, so that the caller can remove copies of it from the screen. */
   onErase: () => void;
   onErased: (text: string) => void;
   /** Called when the user closes the dialog after an error. The entry may have been erased anyway. */

@@ -24,7 +24,7 @@ import { StatusBanner } from "./status-banner.js";
 
 const START: BrainLogEntryFilter = { status: "blocked" };
 
-/** Lists what admins have removed from the brain, and what is blocked from being loaded again. */
+/** Lists what was removed from the brain, and which emails and documents are blocked from being loaded again. */
 export function BrainLogRemovedTab() {
   const pages = useCursorPages(START);
   const query = rpc.brainLog.entries.useQuery(pages.input, {

@@ -25,7 +25,7 @@ export interface EntryRemoval {
   error: string | null;
   stayed: readonly StayedEntry[];
   gone: readonly GoneEntry[];
-  /** The message for when the dialog closes. */
+  /** Says what was removed so far. Shown after the dialog has closed. */
   doneText: string;
   send(requests: readonly BrainLogRemoval[], isErase: boolean): Promise<void>;
 }

@@ -15,7 +15,8 @@ export interface FactAllows {
   answers: ReadonlyMap<string, AllowAnswer>;
   keep(eventId: string, answer: AllowAnswer): void;
   /**
-   * Removes all results, or only those for the given entries. The title of an erased fact must not stay on the screen.
+   * Removes all results, or only those for the given entries, because the title of an erased fact must not stay on the
+   * screen.
    */
   forget(entryIds?: readonly string[]): void;
 }

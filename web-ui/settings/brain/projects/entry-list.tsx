@@ -16,7 +16,10 @@ interface BrainEntryListProps {
   entries: readonly Entry[];
   /** The client brain that the project is linked to. */
   client: { slug: string; name: string } | null;
-  /** The state of this list, so that an unsaved edit can be found again. */
+  /**
+   * This list's project, filters and page. They are stored with an unsaved edit, so that the same list can be opened
+   * again.
+   */
   listState: EntryListState;
 }
 

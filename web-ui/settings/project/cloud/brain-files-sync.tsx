@@ -12,7 +12,7 @@ import type { ProjectGroupProps } from "../groups.js";
 import { useBrainStatus } from "./brain-status.js";
 import { brainSyncNotice, uploadAge } from "./sync-texts.js";
 
-/** Shows how many of the project's memory files the team cloud has. */
+/** Shows how many of the project's memory files the team cloud has, and lets the user sync them now. */
 export default function BrainFilesSyncRow({ project }: ProjectGroupProps) {
   const status = useBrainStatus(project);
   const failure = useReadFailure(status);

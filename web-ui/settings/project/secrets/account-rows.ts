@@ -8,7 +8,7 @@ export interface AccountRow {
   label: string;
   url: string;
   username: string;
-  /** Only a new password. The stored one is never sent to the page. */
+  /** A new password. Empty to keep the stored one, which is never sent to the page. */
   password: string;
   notes: string;
   /** The label that the stored password belongs to. Null for a new account. */

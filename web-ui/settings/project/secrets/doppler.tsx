@@ -32,7 +32,7 @@ export default function DopplerSettings({ project }: ProjectGroupProps) {
 interface DopplerDraft {
   project: string;
   config: string;
-  /** Only a new token. The stored one is never sent to the page. */
+  /** A new token. Empty to keep the stored one, which is never sent to the page. */
   serviceToken: string;
 }
 
@@ -40,7 +40,7 @@ const drafts = new DraftKind<DopplerDraft>("doppler", { hasSecret: true });
 
 interface DopplerLinkProps {
   projectId: string;
-  /** Undefined if there is no link. */
+  /** The project's link to Doppler. Undefined if there is none. */
   stored: StoredSecrets["doppler"];
 }
 

@@ -9,7 +9,7 @@ import type { SshTest } from "./use-ssh-tests.js";
 interface SshRowFieldsProps {
   row: SshRow;
   firstField: Ref<HTMLInputElement> | undefined;
-  /** Whether missing fields are marked. */
+  /** Whether to mark required fields that are empty. */
   isShowingGaps: boolean;
   onChange: (change: Partial<SshRow>) => void;
   onRemove: () => void;

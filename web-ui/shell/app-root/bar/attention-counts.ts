@@ -6,7 +6,7 @@ import type { AttentionCounts } from "../frame.js";
 const COWORK_POLL_MS = 30_000;
 const COUNTS_POLL_MS = 60_000;
 
-/** Polls the numbers that the bar shows next to the screens' names. */
+/** Returns the numbers that the bar shows next to the screens' names, and keeps them up to date. */
 export function useAttentionCounts(): AttentionCounts {
   const { sessions } = useActiveSessions();
   const counting = { ...cloudRead, refetchInterval: COUNTS_POLL_MS };

@@ -5,7 +5,7 @@ export interface BranchNotice {
   message: string;
   /** Whether the branch was switched. The notice then only says where the user's changes were stashed. */
   isSwitched?: true;
-  /** The card whose worktree has the requested branch checked out. */
+  /** The id of the card whose worktree has the requested branch checked out. */
   heldByTask?: string;
   /** The requested branch, if local changes prevent the switch. */
   blockedBranch?: string;

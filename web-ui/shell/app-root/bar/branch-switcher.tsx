@@ -19,7 +19,10 @@ interface BranchSwitcherProps {
   /** Also called if the user selects the current branch. */
   onSelect: (name: string) => void;
   disabled: boolean;
-  /** The button that opens the list. The caller can focus it when the notice about a switch disappears. */
+  /**
+   * Refers to the button that opens the list, so that the caller can focus it when the notice about a switch
+   * disappears.
+   */
   button: RefObject<HTMLButtonElement | null>;
   className?: string;
 }
@@ -35,7 +38,7 @@ export function BranchSwitcher(props: BranchSwitcherProps) {
         title="Switch branch"
         aria-haspopup="listbox"
         aria-expanded={isOpen}
-        // Not `disabled`, because then the button would lose the focus that it has just got back.
+        // Don't use `disabled`: choosing a branch gives the button the focus back, and a disabled button would lose it.
         aria-disabled={disabled}
         onClick={() => {
           if (disabled) return;

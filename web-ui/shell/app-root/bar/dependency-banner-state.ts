@@ -13,8 +13,8 @@ export interface DependencyBannerState {
 }
 
 /**
- * Returns what the banner about missing tools shows. Null while the tools are being checked, if there is no problem, or
- * if the user dismissed the banner.
+ * Returns what the banner about missing tools shows. Leaves out tools that only teams need, unless they were installed
+ * before. Null while the tools are being checked, if there is no problem to show, or if the user dismissed the banner.
  */
 export function dependencyBannerState(
   status: DependencyStatus | undefined,
@@ -50,8 +50,8 @@ function headlineOf({ problems, newlyMissing }: DependencyStatus): string {
 }
 
 /**
- * Returns the commands to copy from a remedy. It is either a single command, or a sentence that may contain commands
- * between backticks.
+ * Returns the commands to copy from a remedy. A remedy is either a single command, or a sentence that may contain
+ * commands between backticks.
  */
 export function commandsIn(remedy: string): string[] {
   const quoted = [...remedy.matchAll(/`([^`]+)`/g)].flatMap(([, command]) => command ?? []);

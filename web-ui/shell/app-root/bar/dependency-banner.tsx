@@ -103,7 +103,7 @@ export function DependencyBanner() {
   return (
     <>
       {strip}
-      {/* Stays open for a user who is reading it, even if another notice replaces the strip. */}
+      {/* The details stay open even if another notice replaces the strip, because the user may be reading them. */}
       {isDetailed && (
         <DependencyDetails
           banner={banner}

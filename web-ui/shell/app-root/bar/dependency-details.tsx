@@ -15,7 +15,7 @@ interface DependencyDetailsProps {
   onClose: () => void;
 }
 
-/** Lists the missing tools and how to install each of them, here or in a terminal. */
+/** Lists the missing tools and how to get each of them: with a button, or with a command for a terminal. */
 export function DependencyDetails(props: DependencyDetailsProps) {
   const { banner, installing, failure, onInstall, onClose } = props;
   return (

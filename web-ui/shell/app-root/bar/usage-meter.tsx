@@ -39,7 +39,10 @@ export function UsageMeter() {
   );
 }
 
-/** Returns the current time. Updates it only once, when the usage data becomes too old. */
+/**
+ * Returns the time with which the age of the usage data is checked. It only changes once the data is too old, so that
+ * the gauges then render again.
+ */
 function useTimeOfAgeing(fetchedAt: string | undefined): number {
   const [now, setNow] = useState(Date.now);
   useEffect(() => {

@@ -21,8 +21,8 @@ export function useBranchSwitch(slug: string | null) {
   const [notice, setNotice] = useState<BranchNotice | null>(null);
   if (notice && status && isNoticeOutdated(notice, status)) setNotice(null);
 
-  // Load the list of branches again if the status has another branch. This happens after a switch in a terminal,
-  // because the status is read more often.
+  // If the folder's status names another branch than the list, load the list again. This happens after a switch in a
+  // terminal, because the status is read more often.
   const actual = status?.branch;
   const listed = list.data?.checkedOut;
   useEffect(() => {
@@ -39,7 +39,8 @@ export function useBranchSwitch(slug: string | null) {
     onFailed: (error, { slug: asked, branch }) => {
       const refusal = branchSwitchFailure(errorSentence(error, "Failed to switch branch"), branch);
       setNotice(refusal);
-      // Reads the status again, because the cached one may be from before the changes got in the way.
+      // Only set `refusedOn` once the status has been read again. The cached status may be older than the changes that
+      // prevent the switch, and the notice would disappear at once.
       void cache.project.gitStatus
         .fetch({ slug: asked }, { staleTime: 0 })
         .then(({ branch: refusedOn }) => setNotice((now) => (now === refusal ? { ...now, refusedOn } : now)))

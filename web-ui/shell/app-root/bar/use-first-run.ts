@@ -5,12 +5,15 @@ import { pageCache } from "../../page-cache.js";
 
 const CONFIG_POLL_MS = 30_000;
 
-/** Kept outside of the hook to apply once per page load, because the bar is mounted again when the mode changes. */
+/**
+ * Whether the first steps were already offered since the page was loaded. Not a state of the hook, because the bar is
+ * mounted again when the mode changes.
+ */
 let wasOffered = false;
 
 /**
- * Opens the first steps for a user who has no projects yet and hasn't dismissed them, if `mayOpen` allows it. Returns
- * false if the team cloud isn't the team platform.
+ * Opens the first steps once if `mayOpen` is set and the user has no projects yet and hasn't dismissed them. Returns
+ * false, and opens nothing, if this machine's cloud isn't the team platform.
  */
 export function useFirstRun(mayOpen: boolean, onGetStarted: () => void): boolean {
   const projects = rpc.project.list.useQuery().data;

@@ -1,6 +1,6 @@
 import { type RefObject, useLayoutEffect, useState } from "react";
 
-/** An item whose text can be truncated claims at most this width. */
+/** If an item is a text that can be truncated, at most this width is kept free for it. */
 const MIN_CUT_WIDTH_REM = 6;
 
 /**
@@ -52,7 +52,10 @@ function isInRow(element: Element): boolean {
   return position !== "absolute" && position !== "fixed" && display !== "none";
 }
 
-/** Returns the width that an item needs to show everything. Only an item that is itself a truncated text gets less. */
+/**
+ * Returns the width that an item needs to show everything. If the item itself is a text that can be truncated, returns
+ * at most `minCutPx`.
+ */
 function widthOf(item: Element, minCutPx: number): number {
   if (isCut(item)) return Math.min(item.scrollWidth, minCutPx);
   const parts = [...item.querySelectorAll("*")];

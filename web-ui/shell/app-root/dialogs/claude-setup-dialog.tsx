@@ -36,7 +36,7 @@ export function ClaudeSetupDialog({ onClose }: { onClose: () => void }) {
   const start = useAction(rpc.claudeSetup.start, { onFailed: (reason) => setError(errorSentence(reason)) });
 
   const readStatus = useEffectEvent(() => void status.refetch());
-  // A response from before the start says nothing about the running step.
+  // Ignore a response from before the step was started, because it says nothing about this step.
   const hasEnded = running !== null && life.data?.alive === false && life.dataUpdatedAt >= running.since;
   useEffect(() => {
     if (!hasEnded) return;
@@ -48,12 +48,12 @@ export function ClaudeSetupDialog({ onClose }: { onClose: () => void }) {
   const stopSignIn = useEffectEvent(() => {
     if (running?.step === "login") stop.run(undefined);
     setRunning(null);
-    // Otherwise the notice about missing tools would still list Claude Code.
+    // Check the tools again, otherwise the notice about missing tools would still list Claude Code.
     if (starts > 0)
       void server.dependencies.recheck.mutate().then(() => pageCache.dependencies.status.invalidate());
   });
   useEffect(() => {
-    // Otherwise Claude would wait for a first prompt, in a terminal that is no longer visible.
+    // End the sign-in, otherwise Claude would wait for a first prompt in a terminal that is no longer visible.
     if (isReady) stopSignIn();
   }, [isReady]);
 

@@ -6,7 +6,7 @@ import {
 } from "../../folder-trust-prompt.js";
 import { FolderTrustDialog } from "../screens.js";
 
-/** Shows the dialog for a folder when any part of the page asks for it. Must be mounted only once. */
+/** Shows the dialog for allowing a folder when any part of the page asks for it. Must be mounted only once. */
 export function FolderTrustHost() {
   const [prompt, setPrompt] = useState<FolderTrustPrompt | null>(null);
   useEffect(() => subscribeFolderTrustPrompt(setPrompt), []);

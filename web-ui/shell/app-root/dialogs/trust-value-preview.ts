@@ -4,7 +4,7 @@ export interface TrustValuePreview {
   preview: string;
   /** The number of lines besides the previewed one. */
   extra: number;
-  /** Whether the preview leaves something out. */
+  /** Whether to offer the whole value, because the preview leaves out a part of it. */
   showAll: boolean;
 }
 

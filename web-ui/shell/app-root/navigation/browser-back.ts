@@ -7,7 +7,8 @@ const KEY = "plenaraEntry";
 const BASE = 0;
 
 /**
- * Returns the number of a history entry. Undefined if the browser itself created the entry, as for a link to a design.
+ * Returns the number of a history entry. Undefined if the browser itself created the entry, for example because the
+ * user followed a link to a design.
  */
 function numberOf(state: unknown): number | undefined {
   const number = typeof state === "object" && state !== null ? Reflect.get(state, KEY) : undefined;

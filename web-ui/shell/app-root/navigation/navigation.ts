@@ -30,8 +30,8 @@ export interface AwaitedProject {
 export interface Navigation {
   mode: AppMode;
   /**
-   * Whether the page's first mode was checked against the features that are switched on. Later modes are the user's
-   * choice.
+   * Whether the page has checked that its first mode isn't switched off. It only checks this once, because a screen
+   * that is switched off later stays open until the user leaves it.
    */
   isModeJudged: boolean;
   project: string | null;
@@ -74,8 +74,8 @@ export function showAllProjects(at: Navigation): Navigation {
 }
 
 /**
- * Selects a project in the sidebar. If a card was open, opens `workingCard` of the new project instead, if there is
- * one.
+ * Selects a project in the sidebar. If a card was open, replaces it by `workingCard`, which is a card of the new
+ * project. If that is null, the board shows.
  */
 export function selectProject(at: Navigation, project: string, workingCard: string | null): Navigation {
   if (at.project === project) return at;
@@ -88,7 +88,7 @@ export function openProject(at: Navigation, project: string): Navigation {
 }
 
 export function openCard(at: Navigation, project: string, card: string): Navigation {
-  // The inbox hides the sidebar, which should be next to a project's cards.
+  // Leave the inbox, because it hides the sidebar, which should be next to a project's cards.
   const area = at.area === "inbox" ? "tasks" : at.area;
   return { ...at, area, project, card, gitBranch: null };
 }

@@ -48,13 +48,14 @@ export function useWindowEvents(go: Navigator, features: readonly PageFeature[] 
 }
 
 /**
- * Handles the page's own keyboard shortcuts. Escape isn't one of them, because an open card is a layer and handles it.
+ * Handles the page's own keyboard shortcuts. Escape isn't one of them, because the open card, dialog or menu handles
+ * it.
  */
 export function usePageKeys(go: Navigator, isDev: boolean): void {
   useEffect(() => {
     const onKeyDown = (event: KeyboardEvent) => {
       const step = pageKey(event, isDev);
-      // The terminal and the editor use the same keys for other things, and come first.
+      // Do nothing if a dialog is open, or if the terminal or the editor has already used the key for something else.
       if (!step || event.defaultPrevented || topmostModal()) return;
       event.preventDefault();
       if (step === "git") go.toggleGit();
@@ -67,7 +68,7 @@ export function usePageKeys(go: Navigator, isDev: boolean): void {
 }
 
 function pageKey(event: KeyboardEvent, isDev: boolean): "git" | "terminal" | "settings" | null {
-  // On Windows, Ctrl+Alt is AltGr, which types a character.
+  // Ignore keys with Alt, because on Windows, Ctrl+Alt is AltGr, which types a character.
   if (!(event.ctrlKey || event.metaKey) || event.altKey) return null;
   if (isDev && isSettingsShortcut(event)) return "settings";
   if (event.shiftKey) return null;

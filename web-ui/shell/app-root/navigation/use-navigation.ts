@@ -13,14 +13,14 @@ import { initialNavigation, storeNavigation } from "./stored-navigation.js";
 export function useNavigation(known: ServerLists): [Navigation, Navigator] {
   const [stored, setStored] = useState(initialNavigation);
   const [go] = useState(() => createNavigator(setStored));
-  // Runs while rendering, so that no wrong screen shows for a moment. A user who has started to write before the
-  // features were loaded stays where they are.
+  // Applied while rendering, so that no wrong screen shows for a moment. If the user already has unsaved changes when
+  // the features are loaded, their screen stays open even if it is switched off.
   const isHeld = !stored.isModeJudged && hasUnsavedFiles();
   const at = applyServerLists(stored, isHeld ? { ...known, features: undefined } : known);
   if (at !== stored) setStored(at);
 
-  // If the project was removed in another window, it has no board to show, so leave it. A project that was never in the
-  // list may still be added.
+  // Leave a project that was removed in another window, because it has no board to show. A project that was never in
+  // the list stays open, because it may still be added.
   const listed = useRef<string | null>(null);
   const { project } = at;
   const { projects } = known;

@@ -37,7 +37,7 @@ export function ExpandedSidebar(props: ExpandedSidebarProps) {
   const [isHistoryOpen, setHistoryOpen] = useState(false);
   const notesOf = useProjectNotes();
   const changes = useSidebarChanges((id) => {
-    // Otherwise the board of the removed project would stay open and fail.
+    // Leave the removed project, otherwise its board would stay open and fail.
     if (id === activeProject) props.onShowGlobalInbox();
   });
 

@@ -7,7 +7,7 @@ import type { Group } from "./records.js";
 interface MoveToGroupDialogProps {
   title: string;
   folders: readonly Group[];
-  /** The groups that can't be chosen. */
+  /** The ids of the groups that can't be the target, such as the moved group itself. */
   excludedIds: ReadonlySet<string>;
   /** Called with the id of a group, or with null for the top level. */
   onPick: (groupId: string | null) => void;

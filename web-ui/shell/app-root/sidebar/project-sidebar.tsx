@@ -28,7 +28,7 @@ export function ProjectSidebar(props: ProjectSidebarProps) {
       <nav
         ref={root}
         aria-label="Projects"
-        // Narrower in a small window, where the board needs the space more.
+        // Takes less width in a narrow window, where the board needs the space more.
         className="@container flex w-[clamp(13.5rem,30vw,16rem)] shrink-0 flex-col overflow-y-auto border-r border-hairline bg-surface-1"
       >
         <ExpandedSidebar
@@ -119,7 +119,7 @@ function useCollapse() {
 
   useEffect(() => {
     const onKeyDown = (event: KeyboardEvent) => {
-      // On Windows, Ctrl+Alt is AltGr, which types a backslash on some keyboards.
+      // Ignore keys with Alt, because on Windows, Ctrl+Alt is AltGr, which types a backslash on some keyboards.
       const isShortcut = event.key === "\\" && (event.ctrlKey || event.metaKey) && !event.altKey;
       if (!isShortcut || event.defaultPrevented || topmostModal()) return;
       event.preventDefault();

@@ -22,7 +22,6 @@ interface ProjectTreeProps {
   groupMenu: (group: Group) => MenuItem[];
 }
 
-/** Shows all groups and projects in a tree. */
 export function ProjectTree(props: ProjectTreeProps) {
   const { groups } = props.all;
   const expansion = useFolderExpansion();

@@ -3,7 +3,7 @@ import { SearchInput } from "../../../kit/search-input.js";
 interface SearchFieldProps {
   value: string;
   onChange: (value: string) => void;
-  /** How many matches there are. Null if the user isn't searching. */
+  /** Says how many matches there are. Null if the user isn't searching, or while the projects are loading. */
   result: string | null;
 }
 

@@ -4,8 +4,8 @@ import { useAction } from "../../../kit/use-action.js";
 const quietly = () => {};
 
 /**
- * Returns the functions that change groups and projects. A refused order, move or deletion of a group shows no error,
- * because the lists still show the server's state.
+ * Returns the functions that change groups and projects. If a group can't be deleted, or an item can't be moved, no
+ * error shows, because the lists still show the server's state.
  */
 export function useSidebarChanges(onProjectRemoved: (id: string) => void) {
   const cache = rpc.useUtils();

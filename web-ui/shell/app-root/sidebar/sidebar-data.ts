@@ -28,7 +28,7 @@ export function useProjectLists(): ProjectLists {
   const damaged = useDamagedProjects();
   const projectsFailure = useReadFailure(projects);
   const groupsFailure = useReadFailure(groups);
-  // With only one of the two lists, all projects would briefly appear outside of their groups.
+  // Wait for both lists, otherwise all projects would briefly appear outside of their groups.
   const isLoading = (!projects.data && !projectsFailure) || (!groups.data && !groupsFailure);
   const all = useMemo(
     () => ({
@@ -72,7 +72,7 @@ export function useProjectNotes(): (project: Project) => ProjectNotes {
   const cache = rpc.useUtils();
   const { sessions } = useActiveSessions();
   const columns = sessions.map(({ taskId, columnId }) => `${taskId} ${columnId}`).join();
-  // Otherwise these counts would disagree with "Active Sessions", which is read more often.
+  // Read these counts again, otherwise they would disagree with "Active Sessions", which is read more often.
   // biome-ignore lint/correctness/useExhaustiveDependencies: reads the counts again when a card changes its column.
   useEffect(() => void cache.project.stats.invalidate(), [columns]);
   return ({ id }) => {

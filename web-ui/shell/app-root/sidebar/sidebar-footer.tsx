@@ -44,7 +44,7 @@ export function SidebarFooter({ onShowHistory }: { onShowHistory?: () => void })
   );
 }
 
-/** Scrolls to the list of shortcuts, because in a low window it opens outside of the visible area. */
+/** Scrolls to the list of shortcuts, because it may open below the visible part of the sidebar. */
 function showWhole(element: HTMLElement | null): void {
   element?.scrollIntoView({ block: "nearest" });
 }

@@ -5,7 +5,10 @@ const VIEW_KEY = "voxbury:sidebarView";
 
 export type SidebarView = ReturnType<typeof useSidebarView>;
 
-/** How the sidebar shows the projects. The search text and the open group are kept until the page is loaded again. */
+/**
+ * Returns how the sidebar shows the projects. The search text and the open group are kept until the page is loaded
+ * again.
+ */
 export function useSidebarView() {
   const [search, setSearch] = useState("");
   const [level, setLevel] = useState<string | null>(null);

@@ -64,7 +64,7 @@ export const makefile: StreamParser<MakefileState> = {
   },
 };
 
-/** Highlights the start of a line, and derives from it what the line is. */
+/** Highlights the start of a line, and derives from it what kind of line it is. */
 function firstToken(stream: StringStream, state: MakefileState): string | null {
   if (stream.match(DIRECTIVE)) {
     state.isInRule = false;

@@ -72,7 +72,9 @@ export function SignOffForm({ textKey, isBusy, step, onSignOff }: SignOffFormPro
   );
 }
 
-/** A long text is refused instead of cut off. Otherwise some redirects would be missing unnoticed. */
+/**
+ * A text that is too long is refused. If it were cut off instead, nobody would notice that some redirects are missing.
+ */
 const isTooLong = (text: string) => text.length > MAX_SIGN_OFF_LIST;
 const TOO_LONG = `At most ${MAX_SIGN_OFF_LIST.toLocaleString("en")} characters. Nothing was cut off.`;
 

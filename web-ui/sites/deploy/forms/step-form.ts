@@ -6,7 +6,10 @@ import type { FormsDraft } from "./forms-draft.js";
 export interface StepFormProps {
   /** The key that the form's texts are stored under until the step is done. */
   textKey: string;
-  /** Whether a call for the run is in progress. */
+  /**
+   * Whether the run is being continued, signed off, rejected or cancelled, or one of its steps is being skipped. The
+   * form can't be submitted then.
+   */
   isBusy: boolean;
 }
 

@@ -1,9 +1,9 @@
-/** Splits a typed or pasted text at blanks and commas. */
+/** Splits a typed or pasted list, for example of host names, at white space and commas. */
 export function splitHostList(text: string): string[] {
   return text.split(/[\s,]+/).filter(Boolean);
 }
 
-/** Returns an empty text if `url` isn't a complete address. */
+/** Returns an address's host name. Empty if `url` isn't a complete address. */
 export function hostnameOf(url: string | null | undefined): string {
   return URL.canParse(url ?? "") ? new URL(url ?? "").hostname : "";
 }

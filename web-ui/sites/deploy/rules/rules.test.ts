@@ -22,7 +22,7 @@ import {
 
 type Step = { key?: string; kind?: string; status?: string; data?: object; [field: string]: unknown };
 
-/** By default, each step has passed and runs on a machine. */
+/** Returns a run with these steps. By default, a step has passed and runs on a machine. */
 function runOf(steps: Step[], more: object = {}): DeployRun {
   return deployRunSchema.parse({
     ...{ id: "1", siteId: "7", playbook: "hosting", environment: "production", status: "active" },

@@ -14,8 +14,8 @@ import { deployErrorText, runState } from "../rules/run-texts.js";
 type Call = "next" | "look" | "sign off" | "reject" | "skip" | "cancel" | "restore" | "stop hosting";
 
 /**
- * While one of these calls is in progress, the buttons of all steps are disabled. The page's own checks ("look")
- * disable none.
+ * While one of these calls is in progress, "Run next" and the buttons of all steps are disabled. The page's own checks
+ * ("look") disable nothing.
  */
 const MOVES: readonly Call[] = ["next", "sign off", "reject", "cancel"];
 

@@ -28,7 +28,7 @@ const columns: readonly Column<DeployRun>[] = [
   },
 ];
 
-/** Lists a site's runs in the order of the team cloud. */
+/** Lists a site's runs in the order in which the team cloud returns them. */
 export function RunHistory({ runs }: { runs: readonly DeployRun[] }) {
   if (runs.length === 0) return <p className="text-muted">No earlier runs.</p>;
   return <DataTable label="History" columns={columns} rows={runs} keyOf={({ id }) => id} empty="" />;

@@ -43,7 +43,7 @@ export function StepRow({ run, step, site, now, calls }: StepRowProps) {
   const [isSkipping, setSkipping] = useState(reason !== "");
   const wasOvertaken = useOvertaken(textKey, isOver && !isBusy);
   return (
-    // Gets the focus when its last control disappears because the step is done.
+    // The row itself can have the focus, because its last control disappears when the step is done.
     <li tabIndex={-1} aria-label={title} className="focus-inset flex gap-3 py-3">
       <span className="digits w-5 shrink-0 text-right text-faint">{idx + 1}</span>
       <div className="flex min-w-0 flex-1 flex-col gap-3">

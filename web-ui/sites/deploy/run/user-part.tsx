@@ -10,8 +10,8 @@ export function UserPart({ children }: { children: ReactNode }) {
   const part = useRef<HTMLDivElement>(null);
   useEffect(() => {
     const focused = document.activeElement;
-    // If one of these has the focus, the user isn't busy. For example, the button that they pressed may be disabled
-    // now.
+    // The user isn't busy elsewhere if nothing has the focus, or only the dialog itself or a disabled element, such as
+    // the button that they have just pressed.
     if (focused?.matches("body, :disabled, [aria-disabled=true], [role=dialog]")) focusPart(part.current);
   }, []);
   return (

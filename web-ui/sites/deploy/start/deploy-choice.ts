@@ -5,7 +5,7 @@ import type { Playbook } from "../rules/playbooks.js";
 import type { StartInput } from "./start-run.js";
 
 export interface DeployChoice {
-  /** Null until the user chooses. */
+  /** The chosen deploy target. Null until the user chooses one. The default target is used then. */
   targetId: string | null;
   environment: DeployEnvironment;
   hostname: string;

@@ -22,7 +22,7 @@ interface ActionBarProps {
 export function ActionBar(props: ActionBarProps) {
   const { targets, isRunning, isArchiving, isMarking } = props;
   const [only] = targets.length === 1 ? targets : [];
-  // All these threads have a draft already, so drafting isn't the next step.
+  // If all these threads have a draft already, "Draft replies" isn't highlighted.
   const areDrafted = targets.length > 0 && targets.every(({ hasDraft }) => hasDraft);
   return (
     <div
@@ -69,7 +69,7 @@ export function ActionBar(props: ActionBarProps) {
 interface ActionProps {
   icon: IconName;
   isDisabled: boolean;
-  /** A busy button keeps the focus, unlike a disabled one. */
+  /** Whether the action is in progress. The button then keeps the focus, unlike a disabled one. */
   isBusy?: boolean;
   onClick: () => void;
   children: ReactNode;

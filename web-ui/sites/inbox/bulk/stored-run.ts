@@ -9,7 +9,10 @@ const RUN_KEY = "inbox.bulkRun";
 /** A thread as it was when the run started. */
 export type RunRow = Pick<InboxThread, "threadId" | "subject" | "from" | "suggestedSlug">;
 
-/** The last bulk run of this window. It is stored, so that it is still there after a reload. */
+/**
+ * The window's last bulk run, in which an agent drafted replies to several threads. Stored, so that its results are
+ * still there after a reload.
+ */
 export interface StoredRun {
   jobId: string;
   rows: RunRow[];

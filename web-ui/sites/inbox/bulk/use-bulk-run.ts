@@ -21,7 +21,7 @@ interface RunState {
 /** Kept outside of the screen, because starting a card continues when the user leaves it. */
 const kept = new KeptState<RunState>({ run: readRun(), startingId: null });
 
-/** Returns the last bulk run and its progress. */
+/** Returns the last bulk run, its progress, and whether its results are open. */
 export function useBulkRun() {
   const run = useKeptState(kept, (state) => state.run);
   const startingId = useKeptState(kept, (state) => state.startingId);

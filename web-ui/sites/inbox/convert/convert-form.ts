@@ -22,7 +22,7 @@ export interface ConvertForm {
   task: string;
   /** Only the settings that differ from the project's defaults. */
   settings: Partial<CompleteCardDefaults>;
-  /** Null for the project's own base branch. */
+  /** The branch that the card's work starts from. Null for the project's own base branch. */
   branch: string | null;
   next: NextStep | null;
 }
@@ -43,7 +43,9 @@ export const UNREAD_TASK: ReadTask = {
   error: null,
 };
 
-/** Returns the form as it is before the user changes anything. */
+/**
+ * Fills the form with what is already known: the thread's project, and the task that an agent has found in the mails.
+ */
 export function initialForm(
   { project }: Pick<InboxThread, "project">,
   { type, task }: Pick<ReadTask, "type" | "task">,

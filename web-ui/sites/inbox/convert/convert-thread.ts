@@ -36,7 +36,10 @@ export async function readTaskAgain(thread: InboxThread): Promise<void> {
   await readTask(thread, () => entry.edits.typed.task === before);
 }
 
-/** Has an agent find out what the thread asks for. */
+/**
+ * Asks an agent what the thread wants. If `isWanted` still returns true after that, the answer replaces what the user
+ * has typed.
+ */
 async function readTask(thread: InboxThread, isWanted: () => boolean): Promise<void> {
   const { threadId, subject } = thread;
   const reading = readingOf(thread);

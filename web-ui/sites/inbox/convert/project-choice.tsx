@@ -76,7 +76,7 @@ function KnownProjects({ value, projects: { data = [], isPending }, onChange }: 
   );
 }
 
-/** The key of the notice that a project couldn't be created. */
+/** Identifies the notice that a project couldn't be created, so that it can be removed once that has worked. */
 const ADDING = "inbox project";
 
 interface NewProjectProps extends Pick<ProjectChoiceProps, "change" | "awaitChange"> {

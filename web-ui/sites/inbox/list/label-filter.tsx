@@ -21,7 +21,7 @@ export function LabelFilter({ ids, value, onChange }: LabelFilterProps) {
     retry: false,
   }).data;
   if (!isShown) return null;
-  // The chosen label stays in the list, even if no thread has it.
+  // Keep the chosen label in the list even if no thread has it, otherwise the field couldn't show it.
   const offered = value === null || ids.includes(value) ? ids : [...ids, value];
   const options = [
     ALL,

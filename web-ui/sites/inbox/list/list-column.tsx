@@ -15,7 +15,7 @@ const SEARCH = "Search mail (from:ann)";
 
 interface ListColumnProps {
   inbox: Inbox;
-  /** The reason why there is no newer list. */
+  /** The reason why the threads couldn't be read. The list may still show earlier ones. */
   failure: string | null;
   isMarking: boolean;
   onMarkAll: () => void;

@@ -74,7 +74,7 @@ export async function refreshThreads(): Promise<void> {
   await queryClient.invalidateQueries({ queryKey: LISTS });
 }
 
-/** Removes the cached results of a search, because they are too old to be shown first. */
+/** Deletes the cached results of a search. Otherwise outdated threads would be shown until the new ones are loaded. */
 export function forgetThreads(query: string): void {
   queryClient.removeQueries({ queryKey: keyOf(query), exact: true });
 }

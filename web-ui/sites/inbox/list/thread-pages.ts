@@ -5,11 +5,11 @@ import type { Triage } from "../inbox-view.js";
 export interface ThreadPages {
   threads: InboxThread[];
   triage: Triage;
-  /** Missing on the last page. */
+  /** Where the next page starts. Missing on the last page. */
   cursor?: string | undefined;
   /** How many threads were requested. There can be fewer, because some were deleted in the meantime. */
   asked: number;
-  /** When reading started, in steps of `nextStep`. */
+  /** The number that `nextStep` returned when reading started. */
   begunAt: number;
 }
 
@@ -50,7 +50,7 @@ export function withPage(pages: ThreadPages, page: InboxPage, asked: number): Th
   };
 }
 
-/** When each thread was hidden, by thread id. */
+/** The number that `nextStep` returned when each thread was hidden, by thread id. */
 export type HiddenThreads = Readonly<Record<string, number | undefined>>;
 
 /** Returns the threads without the hidden ones. A thread is shown again if the list was read after it was hidden. */

@@ -6,7 +6,7 @@ import { type ThreadGroup, triageOf } from "../inbox-view.js";
 import type { Inbox } from "../use-inbox.js";
 import { ThreadRow } from "./thread-row.js";
 
-/** Shows the threads in order: grouped by project, or as one list if only one project is shown. */
+/** Shows the threads, grouped by project. If only one project is shown, there are no groups. */
 export function ThreadRows({ inbox }: { inbox: Inbox }) {
   const { shown, groups, folded } = inbox;
   const list = useRef<HTMLDivElement>(null);

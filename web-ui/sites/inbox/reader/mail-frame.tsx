@@ -54,8 +54,9 @@ export function MailFrame({ source, title }: MailFrameProps) {
 }
 
 /**
- * Measures the document while the frame has its minimum height. Some mails are always as high as their frame, and would
- * otherwise grow forever. The box keeps its height during that, so that nothing around it moves.
+ * Makes the box as high as the document. Measures the document while the frame has its minimum height, because some
+ * mails are always as high as their frame and would otherwise grow forever. The box keeps its height during that, so
+ * that nothing around it moves.
  */
 function fitHeight(box: HTMLElement, frame: HTMLIFrameElement, page: Document): void {
   const { body, documentElement: root } = page;

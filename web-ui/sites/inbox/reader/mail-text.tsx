@@ -18,7 +18,7 @@ export interface MailContent extends Pick<MailBody, "html" | "inlineImages"> {
 
 interface MailTextProps {
   content: MailContent;
-  /** Shown if there is no HTML, or none that can be shown. */
+  /** Shown if the mail has no HTML, or if its HTML can't be shown. */
   text: string;
   title: string;
   images: ImageConsent;

@@ -89,7 +89,7 @@ function Message({ threadId, message, isOpen, onToggle, images }: MessageProps) 
 }
 
 export function preview(text: string): string {
-  // Shortened first, because the body may be a megabyte.
+  // Shorten the text first, because it may be a megabyte long.
   return text
     .slice(0, 50 * PREVIEW_CHARS)
     .replace(/\s+/g, " ")

@@ -11,7 +11,7 @@ type Render = (plan: PlanOutput, context: SlideContext) => Markup | readonly Mar
 
 const SECTIONS: Record<SectionKind, Render> = { ...ordinary, funnel, channels };
 
-/** Renders all slides of a plan. */
+/** Renders a plan as slides, in the order of the presentation's narrative arc. A pitch has only some of them. */
 export function renderPlanSections(plan: PlanOutput, dna: PresentationDna, depth: Depth): Markup {
   const slides: Markup[] = [hero(plan, { dna, index: 0 })];
   let index = 1;

@@ -191,7 +191,7 @@ ${SHOWN_AT_ONCE}
 
 export const BASE_STYLE = [GROUND, WHOLE_WORDS, LISTS, CARDS, TRACKS, FULL_SLIDES, LAYOUTS, MOTION].join("");
 /**
- * Must come after the styles that a look adds, because those must not override the rules for printing and reduced
+ * These rules must come last, otherwise the styles that a look adds would override those for printing and reduced
  * motion.
  */
 export const LAST_STYLE = SCROLL_DECK + CIRCUMSTANCES;
