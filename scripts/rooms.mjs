@@ -1,6 +1,7 @@
 /**
- * The rooms of the code, from left to right. A file imports from its own room and from rooms to its left. Rooms on the
- * same line are neighbours and don't import each other. A file belongs to the room with the longest matching path.
+ * The rooms of the code, in the order that the documentation shows from left to right. A file imports from its own room
+ * and from rooms earlier in the list. Rooms in the same inner list are neighbours and don't import each other. A file
+ * belongs to the room with the longest matching path.
  */
 export const SERVER_ROOMS = [
   ["common"],

@@ -25,7 +25,10 @@ export async function scopeCheckHook({ slug }: { slug: string }): Promise<void> 
   }
 }
 
-/** Returns the line for the agent. Empty if the prompt is within the scope, or if that can't be checked. */
+/**
+ * Returns a warning for the agent that the prompt may be outside the scope. Empty if it is within the scope, or if that
+ * can't be checked.
+ */
 export async function scopeCheck(
   prompt: string,
   { slug, timeoutMs = TIME_LIMIT_MS, ...cloud }: CloudAccess & { slug: string; timeoutMs?: number },

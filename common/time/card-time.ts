@@ -1,7 +1,7 @@
 const MINUTE_MS = 60_000;
 /** Worked time is rounded up to a multiple of this. */
 const LOG_STEP_MS = 5 * MINUTE_MS;
-/** Time trackers don't accept longer entries. */
+/** The longest time that is logged as one entry for a card, because Marrowby accepts no longer entries. */
 export const MAX_SPAN_MS = 16 * 60 * MINUTE_MS;
 /** How long ago the work is assumed to have started if the card's session no longer exists. */
 const SPAN_WITHOUT_SESSION_MS = 60 * MINUTE_MS;

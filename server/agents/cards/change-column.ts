@@ -52,8 +52,8 @@ export async function changeColumn(
   if (card && toColumnId === DONE_COLUMN) await assertDesignCardClosable(ctx, slug, cardId);
   if (card?.columnId === TRASH_COLUMN) await takeOutOfTrash(board, cardId, toColumnId);
   else if (toColumnId === BACKLOG_COLUMN) await putBack(ctx, board, cardId);
-  // Wait for the card's lock. Otherwise a start that is still running would take the card out of Done again, while
-  // cards that waited for it start.
+  // Wait for the card's lock, because the card's agent may just be starting. That would take the card out of Done
+  // again, although the cards that depend on it are already being started.
   else if (toColumnId === DONE_COLUMN) await withCardLock(cardId, () => board.moveCard(cardId, toColumnId));
   else await board.moveCard(cardId, toColumnId);
 

@@ -22,7 +22,7 @@ interface TypedLines {
 
 const MAX_LINES = 5_000;
 
-/** What team members wrote in a text that Plenara types. */
+/** The parts of a text that team members wrote, if Plenara types that text into an agent. */
 export interface TeamWords {
   /** What a team member has just written for the agent. */
   fresh?: string | undefined;

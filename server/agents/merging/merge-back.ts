@@ -159,8 +159,8 @@ function ordinarySteps(task: CardTask, baseRef: string | null, options: MergeBac
       if (wanted && modules.length > 0)
         return { reason: "modulesUnsent", error: describeUnpushedModules(modules, wanted.name) };
       if (part === undefined) return null;
-      // Ask the user now to allow the folder. If there is nothing to commit or to merge, they would otherwise only be
-      // asked when the base moves.
+      // Ask the user now to allow the folder. If there is nothing to commit or to merge here, they would otherwise be
+      // asked later, when the card's other repositories may already be merged.
       await assertFolderTrusted(repo, "git");
       return (await bring(true)).stop;
     },

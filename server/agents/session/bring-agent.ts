@@ -269,8 +269,8 @@ async function isWhole({ card, project }: CardSession, folder: string): Promise<
 }
 
 /**
- * Throws if a colleague has started the card while we were preparing its folder. The last name on the card counts, on
- * both machines.
+ * Throws if a colleague has started the card while we were preparing its folder. If two people start a card at the same
+ * time, it belongs to the one whose name was written on it last.
  */
 async function assertIsStillOurs(
   ctx: AgentsContext,

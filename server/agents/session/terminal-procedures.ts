@@ -32,8 +32,8 @@ const FIND_LIMIT_MS = 20_000;
 const FIND_POLL_MS = 50;
 
 /**
- * Sends a text to a running agent without waiting for its delivery. With `isKept`, the caller has the text and returns
- * it to the user if the agent ends first. Otherwise the text is recorded for the agent's next start.
+ * Sends a text to a running agent without waiting for its delivery. If the agent ends first, it gets the text at its
+ * next start. With `isKept`, it doesn't, because the caller has kept the text and gives it back to the user.
  */
 export async function sendText(
   ctx: AgentsContext,

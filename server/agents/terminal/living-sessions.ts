@@ -10,8 +10,8 @@ const SHELLS_AT_ONCE = 8;
 const SHELL_LIMIT_MS = 60_000;
 
 /**
- * Returns which of these tmux sockets have a living session. A few shells query all of them, because starting a process
- * ourselves blocks this one for much longer than a query takes.
+ * Returns which of these tmux sockets have a living session. Each shell queries many sockets, because starting a shell
+ * blocks our process for much longer than a query takes.
  */
 export async function findLivingSessions(sockets: readonly string[]): Promise<Set<string>> {
   if (sockets.length === 0 || !(await isTmuxAvailable())) return new Set();

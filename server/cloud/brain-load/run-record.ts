@@ -20,7 +20,10 @@ import { advanceWatermarks, KINDS, type TrackedItem, type Watermarks } from "./w
 
 const TALLIES = { ADD: "created", UPDATE: "updated", SUPERSEDE: "superseded", NOOP: "noop" } as const;
 
-/** Records the progress of a run, in its counts and in the client's files. */
+/**
+ * Records the progress of a run, in its counts and in the files where this machine notes what it has read for the
+ * client.
+ */
 export class RunRecord {
   readonly counts: BrainLoadCounts = {
     scanned: 0,

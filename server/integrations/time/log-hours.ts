@@ -36,7 +36,10 @@ export function withHoursLock<T>({ owner }: HoursRecord, task: () => Promise<T>)
   return withNamedLock(`hours-${owner.join("-")}`, task, HOURS_LOCK);
 }
 
-/** Logs hours as the user entered them: once, and only if they haven't changed since the user saw them. */
+/**
+ * Logs the hours that the user has confirmed in a form. Throws if they have been logged or changed since the user saw
+ * them, so that nothing is logged twice.
+ */
 export function logHours<T>(
   record: HoursRecord,
   { destination, send, onFound }: HoursToSend<T>,

@@ -5,7 +5,7 @@ import { readHistory, type ShowcaseHistory } from "./history-rules.js";
 
 const LIMIT_MS = 5_000;
 
-/** The team's gallery exists, but can't be read right now. */
+/** Thrown if the team's gallery can't be read. It may still exist, so it must not be replaced. */
 export class GalleryUnread extends Error {
   override name = "GalleryUnread";
 

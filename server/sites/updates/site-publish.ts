@@ -58,7 +58,10 @@ export interface SitePublish extends Preview {
   commit: string | null;
   /** The folder with the site's source. Null if the shared repository doesn't have it. */
   before: SharedFolder | null;
-  /** The folder into which the card has published before, if the site's source is elsewhere now. */
+  /**
+   * The folder into which the card itself has published before. Null if there is none, or if it is the same as in
+   * `before`.
+   */
   ownBefore: SharedFolder | null;
   /**
    * Whether this is a publish from the studio. That publishes a folder as it is, without merging what others have

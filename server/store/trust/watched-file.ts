@@ -174,7 +174,10 @@ async function isSameInEffect(record: WatchedFile, sig: string): Promise<boolean
   return true;
 }
 
-/** Lists the index, or at least its submodules and tracked hooks. Null if the index can't be read. */
+/**
+ * Lists the submodules and tracked hooks in the index. If that fails, lists the whole index with git. Null if git can't
+ * read it either.
+ */
 async function listGitlinks({ path, top, gitArgs, tracked }: GitlinksRecord): Promise<string | null> {
   if (!(await isRegular(path))) return null;
   const lines = await readIndex(path, tracked).catch(() => null);

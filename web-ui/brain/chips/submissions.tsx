@@ -23,7 +23,7 @@ interface ChipSubmissionsProps {
 export const useSubmissions = () =>
   rpc.capabilities.submissions.useQuery(undefined, { ...cloudRead, staleTime: 0 });
 
-/** Chips that are not published yet: all submissions for a reviewer, or the author's own drafts. */
+/** Shows the chips that aren't published yet. Reviewers see everybody's, and authors see their own. */
 export function ChipSubmissions({ isAdmin, canPlatformChips, onEdit }: ChipSubmissionsProps) {
   const query = useSubmissions();
   const [opened, open] = useState<{ key: string; hash: string } | null>(null);

@@ -18,7 +18,10 @@ interface PortalBoxProps {
   itemId: string;
   plan: PlanOutput;
   choices: PresentationChoices;
-  /** Whether the item has a presentation, whose last slide has a button. False for a proposal without a plan. */
+  /**
+   * Whether the item can have a presentation. The user can then choose where the button at its end leads. False for a
+   * proposal without a plan.
+   */
   hasDeck: boolean;
   /** The client whose page is at the published address, if that isn't the current client. */
   formerClient: string | undefined;

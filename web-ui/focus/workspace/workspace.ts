@@ -236,7 +236,7 @@ export class Workspace extends KeptState<WorkspaceState> implements WorkspaceCon
     else showToast("Claude is working on this file; save it when the turn ends.", "info");
   }
 
-  // The folder
+  // Changes in the folder, or to another folder
 
   renamed(from: string, to: string): void {
     this.buffers.move(from, to);

@@ -40,7 +40,10 @@ export function breadcrumbPath(
   return [ROOT_CRUMB, ...path];
 }
 
-/** Which group of types suits the board inside a node of this type. Defaults to the node's own group. */
+/**
+ * The group of node types that the palette opens first on the board inside a node of this type. For types that aren't
+ * listed, it opens the node's own group.
+ */
 const INNER_DOMAINS: Partial<Record<BlueprintNodeType, BlueprintDomain>> = {
   frontend: "frontend",
   api: "api",

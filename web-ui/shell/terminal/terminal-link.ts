@@ -51,8 +51,8 @@ export class TerminalLink {
   private request: AbortController | null = null;
   private polledAt = Number.NEGATIVE_INFINITY;
   /**
-   * Whether a program is running in the terminal. Null until the server has reported this, because after a restart the
-   * server first has to find the program again.
+   * Whether a program is running in the terminal. Null on a new connection, because a restarted server first has to
+   * find the program again. If the server doesn't report anything in time, this becomes true.
    */
   private isAlive: boolean | null = null;
   private connectedAt = performance.now();

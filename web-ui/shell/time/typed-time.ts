@@ -6,7 +6,10 @@ const SLACK_MS = 60_000;
 
 /** What the user has typed about a time and its length, as a form keeps it. */
 export interface TypedTime extends TypedParts {
-  /** Texts that aren't a valid time yet. An empty start is meant that way: the entry belongs to the whole day. */
+  /**
+   * Texts that aren't a valid time yet. The start may also be empty on purpose, for example in Teamwork, where the
+   * entry then belongs to the whole day.
+   */
   texts: { date?: string; start?: string; end?: string };
   /** Whether the user has chosen a date. The times that they type are then on that day. */
   hasDate?: true;

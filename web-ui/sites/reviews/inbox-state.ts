@@ -11,7 +11,10 @@ interface InboxState {
   replyTo: string | null;
 }
 
-/** The state of the list of requests. Kept outside of the screen, because changes continue when the user leaves it. */
+/**
+ * The state of the list of requests. Kept outside of the screen, because actions such as closing requests continue when
+ * the user leaves it, and then change this state.
+ */
 export const inbox = new KeptState<InboxState>({
   filter: FIRST_FILTER,
   selected: new Set(),

@@ -4,7 +4,7 @@ import { correctMap, markDeletions } from "./correct-map.js";
 import { ignorePatterns } from "./patterns.js";
 import { scriptMap } from "./script-map.js";
 
-/** The functions that can run in the map thread. */
+/** The functions that work on a redirect map in a thread of its own, so that the server can do other work meanwhile. */
 export const MAP_TASKS = { analyseMap, correctMap, markDeletions, scriptMap };
 
 export type MapTasks = typeof MAP_TASKS;

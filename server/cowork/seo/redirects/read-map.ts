@@ -28,7 +28,7 @@ export function readMapFile({ name, text }: MapFile, siteUrl?: string): ReadFile
   return { name, format, ...READERS[format](text, siteUrl) };
 }
 
-/** Merges the rules of several files into one map, without duplicates. */
+/** Returns the rules of several files as one list, without duplicates. */
 export function poolRules(lists: readonly (readonly RedirectRule[])[]): RedirectRule[] {
   const pool = new Map<string, RedirectRule>();
   for (const rule of lists.flat()) {

@@ -21,7 +21,7 @@ export interface RedirectRule {
   pattern?: PagePattern;
   /** Whether the rule may only apply to some requests, for example to those with a certain query. */
   isConditional?: true;
-  /** Whether the rule redirects nobody, but keeps the pages that it matches from the rewrites after it. */
+  /** Whether the rule redirects nobody, but exempts the pages that it matches from all rewrites below it. */
   endsRewrites?: true;
   /** Whether the rule is for visitors of another host, or only changes the host. */
   isForOthers?: true;

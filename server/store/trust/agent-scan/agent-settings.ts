@@ -80,8 +80,8 @@ function hookEntries(
 }
 
 /**
- * Returns the command that a hook runs. Null for a hook of another type, because showing its command would hide what
- * really happens.
+ * Returns the command that a hook runs. Null for a hook of another type, because that doesn't run its `command`. The
+ * user then sees the whole hook instead.
  */
 function commandOf(hook: unknown): string | null {
   if (!isObject(hook) || typeof hook.command !== "string") return null;

@@ -160,7 +160,7 @@ export function configHookOf(key: string): string | undefined {
   return /^hook\.(.+)\.[^.]+$/s.exec(key)?.[1];
 }
 
-/** No path or address is this long, and following it would only take time. */
+/** Longer paths and addresses can't lead anywhere, and following them would only take time. */
 const MAX_PATH_CHARACTERS = 4_096;
 
 /** Checks whether a setting has a path or address that is too long to lead anywhere. */

@@ -49,8 +49,8 @@ export async function locateRepository(folder: string, deadline: number): Promis
   });
   const missing = folders ? null : await findMissingFolder(top);
   if (missing) {
-    // The repository's disk may not be connected. This says nothing about the worktree, so watch the missing folder and
-    // scan again once it is back.
+    // The repository's folder is missing, maybe because its disk isn't connected. Until it is back, nothing can be
+    // found out about the worktree, so watch the missing folder and scan again then.
     const { unreadable } = await fail(`${missing} is missing`, `${missing} is missing`);
     return { unreadable: { ...unreadable, watched: [...unreadable.watched, await watchPresence(missing)] } };
   }
