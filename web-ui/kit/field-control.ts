@@ -3,8 +3,6 @@ import { createContext, useContext } from "react";
 /** How a field names and describes the control inside it. */
 export interface FieldControl {
   id: string;
-  /** The id of the label, for a control that needs it in `aria-labelledby`. */
-  labelId: string;
   describedBy: string | undefined;
   isWrong: boolean;
 }

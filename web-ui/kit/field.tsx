@@ -21,7 +21,6 @@ export function Field(props: FieldProps) {
   const { label, isLabelHidden, hint, help, error, htmlFor, children } = props;
   const ownId = useId();
   const id = htmlFor ?? ownId;
-  const labelId = `${ownId}-label`;
   const helpId = `${ownId}-help`;
   const noteId = `${ownId}-note`;
   const note = error || hint;
@@ -29,13 +28,13 @@ export function Field(props: FieldProps) {
   return (
     <div className="flex min-w-0 flex-col gap-1.5">
       <div className={isLabelHidden ? "sr-only" : "flex items-center gap-1.5"}>
-        <label id={labelId} htmlFor={id} className="text-label font-medium wrap-anywhere text-muted">
+        <label htmlFor={id} className="text-label font-medium wrap-anywhere text-muted">
           {label}
         </label>
         {/* The help is beside the label and not in it, because it would otherwise become part of the control's name. */}
         {help && <HelpTip id={helpId} text={help} />}
       </div>
-      <FieldContext value={{ id, labelId, describedBy, isWrong: !!error }}>{children}</FieldContext>
+      <FieldContext value={{ id, describedBy, isWrong: !!error }}>{children}</FieldContext>
       {note && (
         <p id={noteId} className={`note-width text-label ${error ? "text-blocked" : "text-faint"}`}>
           {typeof note === "string" ? <TextWithSettingsPaths>{note}</TextWithSettingsPaths> : note}

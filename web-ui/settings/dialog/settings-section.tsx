@@ -48,13 +48,12 @@ export interface SettingsRowProps {
 export function SettingsRow({ label, hint, htmlFor, control, children }: SettingsRowProps) {
   const ownId = useId();
   const id = htmlFor ?? ownId;
-  const labelId = `${ownId}-label`;
   const hintId = `${ownId}-hint`;
   return (
     <div>
       <div className="flex items-start justify-between gap-6">
         <div className="min-w-0">
-          <label id={labelId} htmlFor={id} className="font-medium">
+          <label htmlFor={id} className="font-medium">
             {label}
           </label>
           {hint && (
@@ -64,7 +63,7 @@ export function SettingsRow({ label, hint, htmlFor, control, children }: Setting
           )}
         </div>
         <div className="max-w-[60%] shrink-0 text-right">
-          <FieldContext value={{ id, labelId, describedBy: hint ? hintId : undefined, isWrong: false }}>
+          <FieldContext value={{ id, describedBy: hint ? hintId : undefined, isWrong: false }}>
             {control}
           </FieldContext>
         </div>
