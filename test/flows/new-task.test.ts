@@ -80,6 +80,9 @@ describe("a new task", () => {
     const site = await openSite();
     const { url } = await startServer(site.sandbox);
     const { page, screen } = await openShownBrowser(url);
+    // The browser shows its question up to a second after the page, and it takes the keyboard until the next click. A
+    // user sees it before clicking.
+    await page.waitForTimeout(3_000);
     await showBoard(page);
     await page.waitForTimeout(1_000);
     await screen.press("c");

@@ -213,8 +213,8 @@ describe("collapsing the sidebar", () => {
       .getByRole("button", { name: /^Project actions/ })
       .click();
     await page.getByRole("menuitem", { name: "Move", exact: true }).click();
-    await page.keyboard.press("Control+\\");
     await page.getByRole("dialog", { name: "Move project to…" }).waitFor();
+    await page.keyboard.press("Control+\\");
     await page.mouse.click(5, 5);
     await page.getByRole("dialog").waitFor({ state: "detached" });
     expect(await expand.count()).toBe(0);
