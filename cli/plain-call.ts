@@ -1,7 +1,10 @@
 import { COMMANDS, type CommandRow } from "./command-table.js";
 import type { CommandCall } from "./parser.js";
 
-/** Returns a call that needs no parser: a command without further words, or a hook as our own settings write it. */
+/**
+ * Returns a call that needs no parser: a command without further words, or a hook as our own settings write it. Null
+ * for all other calls.
+ */
 export function plainCall(words: readonly string[]): CommandCall | null {
   const row = COMMANDS.find(({ path }) => path && `${words.slice(0, 2).join(" ")} `.startsWith(`${path} `));
   if (!row || row.arguments) return null;

@@ -168,7 +168,10 @@ async function explainUnknownRepo(
   );
 }
 
-/** Returns the innermost of several projects around the same folder, which is the one with the longest path. */
+/**
+ * Returns the innermost of several projects around the same folder, which is the one with the longest path. Null if
+ * there are none.
+ */
 function deepest<Item extends ProjectLocation>(locations: readonly Item[]): Item | null {
   return locations.reduce<Item | null>(
     (found, location) => (found && found.path.length >= location.path.length ? found : location),

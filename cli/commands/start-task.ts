@@ -59,7 +59,7 @@ async function startInServer(
 
 /**
  * Starts the agent in the project's own folder. The agent runs in tmux, unless its prompt is too long for that, so that
- * a server that is started later finds it.
+ * a server that is started later finds it. Null if the user doesn't allow the folder.
  */
 async function startHere(
   context: ServerContext,

@@ -67,8 +67,8 @@ async function baseOf(repoPath: string, repos: string[] | undefined, baseRef: st
 }
 
 /**
- * Returns the repositories for the card. If the project has several, that is the one whose folder was named, or else
- * all, because a card without any can't start.
+ * Returns the card's repositories if the project has several: the one whose folder was named, or else all, because a
+ * card without any can't start.
  */
 async function reposOf(repoPath: string, named: string): Promise<string[] | undefined> {
   const shape = await repoShape(repoPath);

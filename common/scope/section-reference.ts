@@ -25,7 +25,7 @@ export function findSectionReference(text: string, reference: string): TextRange
   return heading ?? findWords(text, wanted, number);
 }
 
-/** Finds a line that starts with the section's number, or a table row with a cell that does. */
+/** Finds a line that starts with the section's number, or a table row with a cell that does. Null if there is none. */
 function findHeading(text: string, number: string, word: string): TextRange | null {
   // Also accept wide digits, which Japanese contracts use.
   const digits = number

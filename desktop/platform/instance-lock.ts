@@ -66,9 +66,9 @@ async function resolveLinks(path: string): Promise<string> {
 }
 
 /**
- * Returns the user's runtime folder. Ignores `XDG_RUNTIME_DIR`, because a start from `cron` or `su` lacks it or has
- * another user's. All starts must find the same socket, otherwise two instances with one browser folder would take each
- * other's windows.
+ * Returns the user's runtime folder. Null if there is none. Ignores `XDG_RUNTIME_DIR`, because a start from `cron` or
+ * `su` lacks it or has another user's. All starts must find the same socket, otherwise two instances with one browser
+ * folder would take each other's windows.
  */
 async function runtimeFolder(uid: number): Promise<string | null> {
   const folder = `/run/user/${uid}`;

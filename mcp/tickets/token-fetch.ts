@@ -10,7 +10,7 @@ interface TokenSource {
   url: string;
   /** The token that the agent was started with. */
   token: string;
-  /** Returns the credentials that this machine stores now. */
+  /** Returns the credentials that this machine stores now. Null if there are none. */
   stored(): Promise<MarrowbyCredentials | null>;
   /** Writes a line to the agent's log. */
   report(line: string): void;

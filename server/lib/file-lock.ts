@@ -141,7 +141,10 @@ async function holdLock(lockPath: string, times: LockTimes, hadToWait: boolean):
   };
 }
 
-/** Sets a unique modification time, down to the microsecond, by which the holder recognises its lock. */
+/**
+ * Sets a unique modification time, down to the microsecond, by which the holder recognises its lock. Null if the lock
+ * is gone.
+ */
 async function markLock(lockPath: string): Promise<bigint | null> {
   const seconds = Math.floor(Date.now() / 1000);
   const time = seconds + (Date.now() % 1000) / 1000 + Math.floor(Math.random() * 1000) / 1_000_000;

@@ -32,8 +32,8 @@ export const getFocusWorktreesDir = () => join(dirname(getDefaultWorktreeDir()),
 export const getRemovedWorktreesDir = () => join(getDefaultWorktreeDir(), "finished");
 
 /**
- * Returns the folder that one of these environment variables names. An empty variable counts as unset, because as a
- * path it would mean the current folder.
+ * Returns the folder that one of these environment variables names. Null if none is set. An empty variable counts as
+ * unset, because as a path it would mean the current folder.
  */
 function folderFromEnvironment(...names: string[]): string | null {
   for (const name of names) {

@@ -77,7 +77,10 @@ function lineOf({ from, to }: Dependency, board: HTMLElement): Line | null {
   return { x1: first.right - left, y1: first.middle - top, x2: second.left - left, y2: second.middle - top };
 }
 
-/** Returns a card's position. If the card is scrolled out of view, uses the end of its list where it disappeared. */
+/**
+ * Returns a card's position. Null if the card isn't shown. If it is scrolled out of view, uses the end of its list
+ * where it disappeared.
+ */
 function positionOf(cardId: string, board: HTMLElement) {
   const card = board.querySelector(`[data-card="${CSS.escape(cardId)}"]`);
   const list = card?.parentElement?.getBoundingClientRect();

@@ -20,7 +20,7 @@ export function clientOf(item: Item): string {
   return item.title === UNTITLED_PROPOSAL || hasPlan(item.output) ? "" : item.title;
 }
 
-/** The proposal as the user typed it last, with the client's name. */
+/** The proposal as the user typed it last, with the client's name. Null if there is none. */
 export function draftOf(item: Item): Proposal | null {
   const draft = readProposal(outputOf(item).proposalDraft);
   return draft && { ...draft, client: clientOf(item) };

@@ -31,8 +31,8 @@ export function takenOverBy(card: Named, takenAs: readonly CardOwner[] | null | 
 }
 
 /**
- * Returns the name of the colleague who has taken a card over. If Teamwork still assigns the card to this user, the
- * card shows this user's name, and we don't know the colleague's. Then returns "Somebody else".
+ * Returns the name of the colleague who has taken a card over. Returns "Somebody else" if Teamwork still assigns the
+ * card to this user, because the card then shows this user's name, or if Teamwork doesn't say who this user is.
  */
 export async function nameOfOther(
   { teamwork }: Pick<AgentsContext, "teamwork">,

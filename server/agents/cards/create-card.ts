@@ -77,7 +77,7 @@ export async function baseOfNewCard(
 
 /**
  * Sets this machine's default agent if the card has none. Not needed for Claude, which runs all cards without an agent.
- * A model that was chosen without an agent is one of Claude's.
+ * If a model or tools were chosen without an agent, they are Claude's.
  */
 function usualAgent(
   { config }: Pick<CardMakerContext, "config">,

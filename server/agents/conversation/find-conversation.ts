@@ -53,7 +53,10 @@ export async function findInWorkspace(
   return (await targetExists(file)) ? file : null;
 }
 
-/** Returns a session's conversation. If its id is unknown or has no file, returns the workspace's newest one. */
+/**
+ * Returns a session's conversation. If its id is unknown or has no file, returns the workspace's newest one. Null if
+ * there is none.
+ */
 export async function agentTranscriptPath(session: {
   claudeSessionId?: string | null;
   workspacePath: string;
@@ -127,7 +130,7 @@ async function onlyConversationSince(workspace: string, startedAt: string): Prom
 
 /**
  * Returns the agent's id for a card's conversation. If none is recorded, but the workspace has only one conversation
- * since the session's start, records and returns the id of that one.
+ * since the session's start, records and returns the id of that one. Null if it stays unknown.
  */
 export async function claudeSessionIdOf(
   sessions: Pick<SessionManager, "get" | "setClaudeSession">,

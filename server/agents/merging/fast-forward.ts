@@ -207,8 +207,9 @@ async function mergeForward(
 }
 
 /**
- * Fast-forwards a checkout that already has some of the new files. Git leaves a file alone if the index says that it is
- * already up to date, so these files stay in place even while somebody writes to them.
+ * Runs `move`, which fast-forwards a checkout that already has some of the new files, and returns its result. Git
+ * leaves a file alone if the index says that it is already up to date, so these files stay in place even while somebody
+ * writes to them.
  */
 async function moveKnowing(
   files: IndexEntries,

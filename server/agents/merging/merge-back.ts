@@ -246,8 +246,8 @@ function designSteps(task: CardTask, { syncedKeys }: MergeBackOptions): PlainSte
 }
 
 /**
- * Fast-forwards a local base to its remote. If both have moved, the local one stays, and the result says how far it has
- * drifted.
+ * Fast-forwards a local base to its remote. If both have commits that the other one lacks, the local one stays, and the
+ * result says how far it has drifted. Null otherwise.
  */
 async function followTeam(repo: string, { name, remote }: FoundBase): Promise<BranchDrift | null> {
   const { state } = await syncBaseWithRemote(repo, name, remote, { skipFetch: true });

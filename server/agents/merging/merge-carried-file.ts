@@ -35,8 +35,8 @@ export async function prepareCarry(
 }
 
 /**
- * Applies the user's changes to the incoming version of a file. Null if that isn't possible: the file is binary or has
- * staged changes, or the same lines have changed.
+ * Applies the user's changes to the incoming version of a file. Null if that isn't possible, for example because the
+ * file is binary or has staged changes, or because the same lines have changed.
  */
 export async function mergeCarriedFile(
   checkout: string,

@@ -195,7 +195,7 @@ async function mergeIntoCheckedOut(task: Task, name: string, options: BaseMergeO
   return options.isTrial ? null : beginBranch(task, name);
 }
 
-/** Merges the work into a branch that has no commits yet. */
+/** Merges the work into a branch that has no commits yet. Returns why that failed. Null if it didn't. */
 async function beginBranch({ repo, branch }: Task, name: string): Promise<Stop | null> {
   const held = await describeUnfinished(repo, name, repo);
   if (held) return notReady(held);

@@ -76,8 +76,9 @@ interface RemoteBranch {
 }
 
 /**
- * The newest commit of a branch, and the names under which it was pushed. Agents create extra branches for pull
- * requests. Once the host has deleted such a branch, only the local branch's upstream still has its name.
+ * The newest commit of a branch, and the names under which it was pushed. Null if the branch doesn't exist. Agents
+ * create extra branches for pull requests. Once the host has deleted such a branch, only the local branch's upstream
+ * still has its name.
  */
 async function readBranch(
   repo: string,

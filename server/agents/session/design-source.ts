@@ -38,7 +38,7 @@ export async function bringDesign(ctx: AgentsContext, session: CardSession, work
 
 /**
  * Copies the pages from the shared repository. If they aren't there, uses the published preview, and adds that to the
- * repository, too.
+ * repository, too. False if there is neither.
  */
 async function bringSource(ctx: AgentsContext, session: CardSession, worktree: string): Promise<boolean> {
   const { slug, card } = session;

@@ -51,8 +51,8 @@ async function noteEnd(
   exitCode: number,
   origin: AgentOrigin,
 ): Promise<void> {
-  // Don't record this while the server is closing. If the whole computer shuts down, the agents end, too, and the next
-  // server continues them.
+  // Don't record the agent's end while the server is closing. If the whole computer shuts down, the agents end, too,
+  // and the next server continues them.
   if (ctx.isClosing) return;
   // Do nothing if the agent was ended on purpose, because that is already recorded, or if a new agent is running.
   const isOver = !ctx.terminalManager.isAlive(cardId);

@@ -12,7 +12,10 @@ const MOST_DIGIT = 9;
 const CHECKS = 40;
 const CHECK_EVERY_MS = 50;
 
-/** Returns the question on the agent's screen. Ignores an old question that is still visible while the agent works. */
+/**
+ * Returns the question on the agent's screen. Null if there is none. Ignores an old question that is still visible
+ * while the agent works.
+ */
 export function currentPrompt(
   terminals: Pick<Terminals, "screenText">,
   terminalId: string,

@@ -82,7 +82,10 @@ export class HeldOutput {
     return length - colors.text.length;
   }
 
-  /** Finds a place to cut after a complete line end, where the cursor is in the first column in any case. */
+  /**
+   * Finds a place to cut after a complete line end, where the cursor is in the first column in any case. Null if there
+   * is none.
+   */
   private findCut(lines: number): { piece: OutputPiece; index: number; at: number } | null {
     let ends = 0;
     for (let index = this.lines.length - 1; index >= 0; index--) {

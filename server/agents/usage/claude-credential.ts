@@ -23,7 +23,7 @@ export function currentSubscriptionTier(): Promise<SubscriptionTier | null> {
   return readCredential(readSubscriptionTier);
 }
 
-/** Reads the plan from the text of a credential. */
+/** Reads the plan from the text of a credential. Null if we don't know that plan. */
 export function readSubscriptionTier(text: string): SubscriptionTier | null {
   const credential = parseCredential(text);
   const [type, limits] = [credential.subscriptionType, credential.rateLimitTier].map((value) =>

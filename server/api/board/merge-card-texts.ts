@@ -82,8 +82,8 @@ async function mergeNotes({ typed, began, stored }: Versions): Promise<string | 
 }
 
 /**
- * Merges two versions of a text. First checks whether one side only added text at the end, because merging by lines
- * would treat that as a conflict with a change just before it.
+ * Merges two versions of a text. Null if that isn't possible. First checks whether one side only added text at the end,
+ * because merging by lines would treat that as a conflict with a change just before it.
  */
 async function mergeWords(versions: Versions): Promise<string | null> {
   const { typed, began, stored } = versions;

@@ -60,7 +60,10 @@ async function sidesOf(sync: OpenSync, file: OpenFile, entry: BrainIndexEntry | 
   return { base: isOwn ? remote : base, local, remote };
 }
 
-/** Returns the cloud's text. Downloads it only if this machine doesn't have it yet. */
+/**
+ * Returns the cloud's text. Null if the cloud doesn't have the file. Downloads it only if this machine doesn't have it
+ * yet.
+ */
 async function remoteSideFor(
   { index, cache, slug, cloud, signal }: OpenSync,
   { key, base }: OpenFile,

@@ -62,8 +62,8 @@ export async function editEntry(
 }
 
 /**
- * Searches the brain's list, because only admins can read a single entry. Starts with one page, because most edited
- * entries are new.
+ * Searches the brain's list for an entry, because only admins can read a single one. Null if it isn't there. Starts
+ * with one page, because most edited entries are new.
  */
 async function findListed(client: MemoryCloudClient, brain: string, id: string): Promise<MemoryEntry | null> {
   let pages = 1;

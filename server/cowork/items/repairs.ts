@@ -86,7 +86,10 @@ const interruptedRunError = ({
 }) =>
   kind === "ads-build" ? mayHaveCreated(accountId) : "The server restarted during this run. Start it again.";
 
-/** Marks pictures and films as failed if a killed server was creating them. */
+/**
+ * Returns a change that marks pictures and films as failed if a killed server was creating them. Null if it wasn't
+ * creating any.
+ */
 function failedMedia(output: unknown): Patch<CoworkerItem> | null {
   if (!isObject(output)) return null;
   const cut = ["imagesStatus", "assetStatus", "creativeStatus"].filter((key) => output[key] === "generating");

@@ -47,7 +47,7 @@ interface Followed {
 const followed = new Map<string, Followed>();
 const MAX_FOLLOWED = 50;
 
-/** Returns the plan that the agent read or wrote last. */
+/** Returns the plan that the agent read or wrote last. Null if there is none. */
 export async function detectPlan(
   transcript: string | null,
   folder: string,

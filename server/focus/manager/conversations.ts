@@ -14,8 +14,8 @@ function conversationsOf({ claudeSessionId, earlierConversations }: Conversation
 }
 
 /**
- * Returns the file of the session's latest conversation that still exists. Never uses other conversations of the same
- * folder.
+ * Returns the file of the session's latest conversation that still exists. Null if there is none. Never uses other
+ * conversations of the same folder.
  */
 export async function transcriptOf(session: ConversationIds): Promise<string | null> {
   for (const id of conversationsOf(session)) {

@@ -76,7 +76,7 @@ async function placeFinding(
 
 /**
  * Puts the comment at the first change of its file, or of another file in the turn, and adds the quote to the text.
- * Drops the suggestion, because it would replace the wrong line.
+ * Drops the suggestion, because it would replace the wrong line. Null if none of the changed files can be read.
  */
 async function commentAtFirstChange(
   { path: named, quote, comment }: Finding,

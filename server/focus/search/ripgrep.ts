@@ -80,8 +80,8 @@ async function run(job: SearchJob, collector: SearchCollector, only: readonly st
 const SUBMATCHES = '"submatches":[';
 
 /**
- * Parses a match from ripgrep's output. A line of a minified file can have megabytes of match positions, so this only
- * reads those in the part that is shown.
+ * Parses a match from ripgrep's output. Null for other kinds of output. A line of a minified file can have megabytes of
+ * match positions, so this only reads those in the part that is shown.
  */
 export function matchIn(line: string): { path: string; match: SearchMatch } | null {
   if (!line.startsWith('{"type":"match"')) return null;

@@ -33,8 +33,8 @@ export async function shareObjects(
 }
 
 /**
- * Finds the latest other store of the same folder. Each session has its own folder with stores, and these folders are
- * next to each other.
+ * Finds the latest other store of the same folder. Null if there is none. Each session has its own folder with stores,
+ * and these folders are next to each other.
  */
 async function latestStore(
   dir: string,

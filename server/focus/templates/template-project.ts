@@ -21,7 +21,10 @@ export async function gitProjects(registry: Registry): Promise<ProjectWithSlug[]
   return found.flat();
 }
 
-/** Finds the project whose repository contains the folder. For a worktree, that is the project it belongs to. */
+/**
+ * Finds the project whose repository contains the folder. For a worktree, that is the project it belongs to. Null if
+ * there is none.
+ */
 export async function templateProject(registry: Registry, folder: string): Promise<TemplateProject | null> {
   const real = folder && (await realpath(folder).catch(() => null));
   if (!real) return null;

@@ -9,7 +9,8 @@ import { statusForColumn, type TicketStatusMap } from "./status-map.js";
 
 /**
  * Returns the status of a ticket that several cards may work on: it shows the most active card. `status` is what the
- * ticket would get for this card alone, and `others` are the ticket's other open cards.
+ * ticket would get for this card alone, and `others` are the ticket's other open cards. Null if the ticket keeps its
+ * status.
  */
 export function groupStatus(
   map: TicketStatusMap | null,

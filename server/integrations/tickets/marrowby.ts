@@ -107,7 +107,9 @@ export async function linkMarrowbyProject(
   return linked.status;
 }
 
-/** Returns the address that a folder's repository was cloned from, without any password in it. */
+/**
+ * Returns the address that a folder's repository was cloned from, without any password in it. Null if there is none.
+ */
 export async function remoteOf(folder: string | undefined): Promise<string | null> {
   const url = folder ? await originUrlOf(folder) : null;
   return url && withoutLogin(url);

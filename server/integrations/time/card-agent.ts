@@ -22,7 +22,10 @@ async function modelOfSession(ctx: CardContext, slug: string, cardId: string): P
   return transcript && firstModelOf(transcript);
 }
 
-/** Reads the transcript in pieces and stops at the first answer, because that is near the beginning. */
+/**
+ * Returns the model of the transcript's first answer. Null if there is none. Reads the file in pieces, because that
+ * answer is near the beginning.
+ */
 async function firstModelOf(transcript: string): Promise<string | null> {
   for await (const entries of piecesOf(transcript)) {
     const model = entries.find(({ use }) => use?.model)?.use?.model;

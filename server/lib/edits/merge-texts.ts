@@ -52,8 +52,8 @@ export async function mergeTyped({ local, base, incoming }: Versions): Promise<s
 const plain = (text: string) => text.replaceAll("\r\n", "\n");
 
 /**
- * Merges texts whose last line may lack a line end. Adds it first, otherwise that line would count as changed once
- * another line follows it.
+ * Merges texts whose last line may lack a line end. Null if they can't be merged. Adds the line end first, otherwise
+ * that line would count as changed once another line follows it.
  */
 async function mergeLines(typed: string, began: string, stored: string): Promise<string | null> {
   const whole = (text: string) => (text === "" || text.endsWith("\n") ? text : `${text}\n`);

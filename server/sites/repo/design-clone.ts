@@ -44,7 +44,7 @@ export class DesignClone {
     return this.commitStaged(await this.stage(paths), message);
   }
 
-  /** Commits paths that `stage` has returned. */
+  /** Commits paths that `stage` has returned. Null if there is nothing to commit. */
   async commitStaged(paths: readonly string[], message: string): Promise<OwnCommit | null> {
     if (paths.length === 0) return null;
     const args = ["commit", "--quiet", "--no-status", "-m", message, "--", ...paths];

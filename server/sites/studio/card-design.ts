@@ -97,8 +97,8 @@ export async function cardForDesign(
 }
 
 /**
- * Returns the card of a design that is in the card's own folder. The design's id is the card's id, sometimes followed
- * by a dot and the name of a subfolder.
+ * Returns the card of a design that is in the card's own folder. Null if there is none. The design's id is the card's
+ * id, sometimes followed by a dot and the name of a subfolder.
  */
 async function cardOfFolder(
   ctx: Pick<AgentsContext, "registry" | "getBoardManager">,

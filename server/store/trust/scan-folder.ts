@@ -118,7 +118,10 @@ async function scanAgentPart(root: string, repository: RepositoryLocation | null
   return scanAgentSettings(chain, top, { top, mainCheckout: main === top ? null : main, listIndex });
 }
 
-/** Returns the root of the checkout as the agent finds it: by the files, not by git's settings. */
+/**
+ * Returns the root of the checkout as the agent finds it: by the files. If they don't lead to it, returns git's own
+ * answer, or null if that isn't around `root`.
+ */
 async function findCheckoutRoot(
   root: string,
   { commonDir, topLevel }: RepositoryLocation,

@@ -107,7 +107,10 @@ export function defaultResultChoice(offer: Offer): ResultChoice | null {
   return format ? choiceOf(offer, format) : null;
 }
 
-/** Changes the format. If the new format doesn't allow the chosen destination, also changes that. */
+/**
+ * Changes the format. If the new format doesn't allow the chosen destination, also changes that. Null if the format has
+ * no destination.
+ */
 export function withFormat(
   offer: Offer,
   choice: ResultChoice | null,

@@ -93,7 +93,7 @@ export async function copyPath({ path }: Entry): Promise<void> {
   }
 }
 
-/** Asks for a name. If the name is refused, the dialog stays open and shows why. */
+/** Asks for a name. If the name is refused, the dialog stays open and shows why. Null if the user cancels. */
 function askName(
   question: string,
   options: Pick<PromptOptions, "title" | "initialValue" | "selectedLength" | "confirmLabel">,

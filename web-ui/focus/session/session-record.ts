@@ -72,8 +72,8 @@ function isGone(error: unknown): boolean {
 }
 
 /**
- * Returns the session's tokens and costs. They change all the time, so this is separate from `useFocusSession`, which
- * renders the whole page.
+ * Returns the session's tokens and costs. Null until they are loaded. They change all the time, so this is separate
+ * from `useFocusSession`, which renders the whole page.
  */
 export function useSessionUsage(sessionId: string): SessionState["usage"] {
   return useSessionQuery(sessionId, usageOf).data ?? null;

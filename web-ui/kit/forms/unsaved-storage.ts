@@ -85,7 +85,7 @@ export class UnsavedStorage {
 
 let closed: Map<string, Stored[]> | null = null;
 
-/** Returns what closed pages have left, the newest first. */
+/** Returns the unsaved items of closed pages, those of the newest page first. */
 function closedPages(): Map<string, Stored[]> {
   if (closed) return closed;
   const storage = pageStorage();
@@ -117,7 +117,7 @@ function takeFromClosed(fits: (left: Stored) => boolean): Stored | undefined {
   return undefined;
 }
 
-/** Stores what a closed page has left. An empty list removes it. Returns false if the browser refuses. */
+/** Stores the unsaved items of a closed page. An empty list removes the entry. Returns false if the browser refuses. */
 function writeClosed(key: string, lefts: readonly Stored[]): boolean {
   closed = null;
   try {

@@ -34,7 +34,7 @@ function statusText(status: WriteBack["status"], at: string): string | null {
   }
 }
 
-/** Adds the server's reason to what has failed. */
+/** Adds the server's reason to a text that says what has failed. */
 export function withReason(what: string, sentence: string): string {
   return `${what}: ${sentence}${/[.!?…]$/.test(sentence) ? "" : "."}`;
 }

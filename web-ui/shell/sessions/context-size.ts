@@ -7,8 +7,8 @@ export interface WarnedSession {
 const FRESH_SESSION_TOKENS = 50_000;
 
 /**
- * Returns the live session with the largest context that the user hasn't decided about yet. If they are already being
- * asked about one, returns that one, so that a poll doesn't replace it just before they click.
+ * Returns the live session with the largest context that the user hasn't decided about yet. Null if there is none. If
+ * they are already being asked about one, returns that one, so that a poll doesn't replace it just before they click.
  */
 export function sessionToAskAbout(
   sessions: Readonly<Record<string, WarnedSession>>,

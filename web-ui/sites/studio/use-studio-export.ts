@@ -106,7 +106,7 @@ export function useStudioExport(
 
 /**
  * Returns what was published of the design before, also in another window, so that the user can continue with deploying
- * it.
+ * it. Null if there is nothing.
  */
 function useEarlierPublish(designId: string | null): Shown | null {
   const { data } = rpc.studio.latestPublish.useQuery(designId === null ? skipToken : { designId });

@@ -59,6 +59,7 @@ export async function sweepStaleEmulators(
 
 /**
  * Parses a time such as "2026-03-01 09:30:00 +0100 CET". The offset is enough, so the name of the time zone is ignored.
+ * Null if the text has another form.
  */
 function parseDockerTime(text: string): number | null {
   const [, date, time, hours, minutes] =

@@ -82,8 +82,9 @@ function isTaken(terminal: TypingTerminal, input: AgentInput, isOurs: (box: stri
 }
 
 /**
- * Waits until there is something to type into. A question would take the keys as its answer, and a person's unfinished
- * text would be sent with them.
+ * Waits until nothing else would get the keys: a question would take them as its answer, and a person's unfinished text
+ * would be sent with them. If no input box appears in time, lets the prompt be typed anyway. False if the agent is
+ * gone.
  */
 async function waitForInput(terminal: TypingTerminal, isOurs: (box: string) => boolean): Promise<boolean> {
   const { id } = terminal;

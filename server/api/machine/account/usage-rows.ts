@@ -94,7 +94,7 @@ function percentOf(value: unknown): number {
   return typeof value === "number" && Number.isFinite(value) ? Math.min(100, Math.max(0, value)) : 0;
 }
 
-/** Reads a reset time, which the service sends as a text or in seconds since 1970. */
+/** Reads a reset time, which the service sends as a text or in seconds since 1970. Null if there is none. */
 function timeOf(value: unknown): string | null {
   if (typeof value === "string") return value || null;
   const date = new Date(typeof value === "number" && value > 0 ? value * 1000 : Number.NaN);

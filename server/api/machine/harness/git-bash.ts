@@ -12,8 +12,8 @@ interface GitBashOptions {
 const TOOLCHAINS = /^(?:mingw64|mingw32|clangarm64)$/i;
 
 /**
- * Finds the bash that comes with Git for Windows. Ignores the one in the Windows folder, because that would start a
- * virtual machine.
+ * Finds the bash that comes with Git for Windows. Null if there is none. Ignores the one in the Windows folder, because
+ * that would start a virtual machine.
  */
 export function findGitBash(options: GitBashOptions = {}): string | null {
   const { platform = process.platform, env = process.env, exists = existsSync, path = env.PATH } = options;

@@ -94,7 +94,10 @@ export async function createCloudProject(
   }
 }
 
-/** Returns the repository's URL without a password, because everybody in the team can read it. */
+/**
+ * Returns the repository's URL without a password, because everybody in the team can read it. Null if it has none that
+ * other machines can use.
+ */
 async function sharedOrigin(folder: string): Promise<string | null> {
   const origin = await originUrlOf(folder);
   if (!origin || origin.includes("::")) return null;

@@ -45,7 +45,10 @@ function mergeFact(before: MergedFact | undefined, fact: DependencyFact): Merged
   };
 }
 
-/** Finds the dependency that people mean by a name: "Vue.js" is `vue`, "Symfony" is `symfony/framework-bundle`. */
+/**
+ * Finds the dependency that people mean by a name: "Vue.js" is `vue`, "Symfony" is `symfony/framework-bundle`. Null if
+ * there is none.
+ */
 export function findInstalledVersion(
   facts: DependencyFacts,
   name: string,

@@ -6,7 +6,7 @@ interface Requirement {
   version: string | null;
 }
 
-/** Reads one requirement, such as "Django[argon2]==4.2 ; python_version >= '3.8'". */
+/** Reads one requirement, such as "Django[argon2]==4.2 ; python_version >= '3.8'". Null if the text isn't one. */
 export function parsePythonRequirement(text: string): Requirement | null {
   // Ignore the part after the semicolon, which only says when the requirement applies.
   const [requirement = ""] = text.split(";");

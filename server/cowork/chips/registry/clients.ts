@@ -14,7 +14,7 @@ export function getCapabilityClient(config: AppConfig): CapabilityClient | null 
 
 /**
  * Returns the registry of the client organization that the user has switched to. Defaults to that of this machine's own
- * organization.
+ * organization. Null if there is no team cloud.
  */
 export function getOrgCapabilityClient(config: AppConfig): CapabilityClient | null {
   return clientOf(activeOrgCloudConfig(config));

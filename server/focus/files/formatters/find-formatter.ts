@@ -152,7 +152,7 @@ async function pythonTool(search: Search, tool: string, chosen: Chosen): Promise
   return installed(search, tool, chosen);
 }
 
-/** Finds the project's own copy of a program, in a folder or in the nearest folder above it. */
+/** Finds the project's own copy of a program, in a folder or in the nearest folder above it. Null if there is none. */
 async function local(
   { root, folder }: Search,
   binary: string,
@@ -167,7 +167,8 @@ async function local(
 }
 
 /**
- * Finds a program on the search path. That may include the working folder, whose programs the user must allow first.
+ * Finds a program on the search path. Null if it isn't there. The search path may include the working folder, whose
+ * programs the user must allow first.
  */
 async function installed(
   { root, folder }: Search,

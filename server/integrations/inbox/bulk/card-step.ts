@@ -43,8 +43,8 @@ export async function cardStep(run: BulkRun, thread: BulkThread, project: Projec
 }
 
 /**
- * Finds the thread's card in the triage file or on the board. The triage file lacks cards from other machines, and
- * those that a server created just before it was killed.
+ * Finds the thread's card in the triage file or on the board. Null if there is none. The triage file lacks cards from
+ * other machines, and those that a server created just before it was killed.
  */
 async function cardOfThread(
   { ctx }: BulkRun,

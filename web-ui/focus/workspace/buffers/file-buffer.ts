@@ -204,8 +204,9 @@ export class FileBuffer<Editor extends TextHolder = EditorController> extends Ke
   }
 
   /**
-   * Applies a change on the disk, or marks a conflict if the user has unsaved text. Events may be late and don't
-   * contain the text, so the file is read. While a read is queued, it also covers all further events.
+   * Applies a change on the disk, or marks a conflict if the user has unsaved text. Returns what has changed in the
+   * editor, or null if nothing has. Events may be late and don't contain the text, so the file is read. While a read is
+   * queued, it also covers all further events.
    */
   applyDiskChange(byClaude: boolean): Promise<LineSummary | null> {
     this.waitingLook ??= this.inTurn(() => {
