@@ -4,7 +4,7 @@ import { readSteps } from "./steps.js";
 
 export interface BuiltCampaign {
   name: string;
-  /** Empty if the agent didn't note it. */
+  /** Empty if the agent didn't return the id. */
   campaignId: string;
   status: string;
   dailyBudget: string;

@@ -11,7 +11,7 @@ export interface AdsKeywordRow {
   volume: number | null;
   cpc: number | null;
   difficulty?: number | null | undefined;
-  /** Null if the site doesn't rank for it. */
+  /** The site's position in search results. Null if the site doesn't appear there. */
   organicPosition: number | null;
   bucket: KeywordBucket | (string & {});
 }

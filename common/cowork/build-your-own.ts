@@ -38,9 +38,12 @@ export type DraftPackage = { ok: true; pkg: ChipPackage } | { ok: false; problem
 
 /** The registry's state of a chip that is being published. */
 export interface ChipReview {
-  /** "submitted" while it is being reviewed, "rejected" if it was sent back. Null if no version is in review. */
+  /**
+   * "submitted" while a version is being reviewed, "rejected" if the reviewers sent it back. Null if no version is in
+   * review.
+   */
   status: string | null;
-  /** Why it was sent back. */
+  /** Why the reviewers sent the version back. */
   note: string | null;
   /** Null if the chip was never published. */
   publishedVersion: number | null;

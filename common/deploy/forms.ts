@@ -5,7 +5,7 @@ import type { DeployRun } from "./records.js";
 export interface ScannedForm {
   page: string;
   label: string;
-  /** The address that the staged page submits it to. */
+  /** The address that the form is submitted to. */
   action: string;
   service: "formsubmit" | "kelvaro" | "unknown";
   recipient: string | null;

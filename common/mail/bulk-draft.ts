@@ -20,7 +20,7 @@ export interface BulkDraftItem {
   project?: { slug: string; name: string; source: string; reason: string };
   draft?: {
     draftId: string;
-    /** Whether it replaced the draft of an earlier run. */
+    /** Whether this draft replaced one of an earlier run. */
     replaced: boolean;
     /** Whether the text has gaps that the user must fill in. */
     needsConfirm: boolean;
@@ -34,7 +34,7 @@ export interface BulkDraftItem {
     started: boolean;
     /** Whether the card was chosen to start, but waits for the user because another card started first. */
     startPending: boolean;
-    /** Why it can't start, or why the start failed. */
+    /** Why the card can't start, or why its start failed. */
     startBlocked?: string;
   };
   note?: string;

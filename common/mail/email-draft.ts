@@ -15,7 +15,7 @@ export interface EmailDraft {
   body: string;
   /** The same message as HTML, which mail programs show instead. Absent for a plain-text e-mail. */
   bodyHtml?: string | undefined;
-  /** The Gmail thread that it answers. */
+  /** The Gmail thread that the e-mail answers. */
   threadId?: string | undefined;
   /** Message ids from the headers of the answered e-mail. */
   inReplyTo?: string | undefined;
@@ -60,8 +60,8 @@ export interface DraftedThreadMessage {
   /** ISO 8601. */
   receivedAt?: string | undefined;
   body: string;
-  /** The names of its attachments. */
+  /** The names of the message's attachments. */
   attachments?: readonly string[] | undefined;
-  /** Whether the account's owner wrote it. */
+  /** Whether the account's owner wrote the message. */
   fromMe: boolean;
 }

@@ -21,7 +21,7 @@ export interface ThreadSummary {
   unread: boolean;
   lastFromMe: boolean;
   hasDraft: boolean;
-  /** The message ids of its drafts. */
+  /** The message ids of the thread's drafts. */
   draftMessageIds?: string[];
 }
 
@@ -81,10 +81,10 @@ export interface InboxPage {
 
 /** A picture that is shown inside an e-mail. */
 export interface InlineImage {
-  /** The id that the e-mail's HTML uses for it. */
+  /** The picture's id in the e-mail's HTML. */
   cid: string;
   mimeType: string;
-  /** Empty if the sender gave it no name. */
+  /** Empty if the picture has no name. */
   filename: string;
   attachmentId?: string;
   size: number;

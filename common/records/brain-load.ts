@@ -78,7 +78,7 @@ export interface BrainLoadItemLine {
   /** "done", "failed:<reason>", "failed-permanent" or "skipped:<reason>". */
   status: string;
   entries: BrainLoadOutcome[];
-  /** Why it failed, as a sentence. */
+  /** Why the item failed, as a sentence. */
   reason?: string;
   kind?: BrainLoadKind;
   modifiedAt?: number;
@@ -96,7 +96,7 @@ export interface BrainRun {
   startedAt: string;
   status: "running" | "done" | "failed" | "undone";
   runnerName: string;
-  /** The department that its entries belong to. Null for the whole organization. */
+  /** The department that the run's entries belong to. Null for the whole organization. */
   groupId: string | null;
   groupName: string | null;
   /** Whether this user started the run, on any of their machines. */

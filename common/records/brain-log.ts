@@ -70,7 +70,7 @@ export interface BrainLogEntry {
   title: string;
   body: string;
   type: string;
-  /** The project or the client brain that it belongs to. Null for the whole organization. */
+  /** The project or the client brain that the entry belongs to. Null for the whole organization. */
   project: string | null;
   scope: string;
   status: z.infer<typeof brainLogStatusSchema>;
@@ -104,7 +104,7 @@ export interface BrainLogEvent {
 
 /** An e-mail or document that must not be read again. */
 export interface BlockedSource {
-  /** The client brain for which it is blocked. Null for the whole organization. */
+  /** The client brain for which the source is blocked. Null for the whole organization. */
   client: string | null;
   key: string;
   kind: "email" | "document";

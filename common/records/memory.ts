@@ -11,7 +11,7 @@ export interface MemoryEntry {
   created_at?: string | number;
   /** The department. Null for the whole organization. */
   group_id?: string | null;
-  /** The slug of the project or client brain that it belongs to. */
+  /** The slug of the project or client brain that the entry belongs to. */
   project_slug?: string | null;
 }
 
@@ -25,9 +25,9 @@ export interface MemorySubmission {
   body: string;
   /** Milliseconds since the epoch. */
   createdAt: number;
-  /** Null if it is about the whole organization. */
+  /** Null if the text is about the whole organization. */
   project: string | null;
-  /** The assistant that submitted it. */
+  /** The assistant that submitted the text. */
   source: string;
   author: string;
 }

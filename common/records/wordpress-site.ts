@@ -51,7 +51,7 @@ export function isReadOnlySite({ wpUsername, wpMode }: ListedWordpressSite): boo
 /** Whether agents on this machine can work on a WordPress site right now. */
 export interface WordpressConnection {
   state: "not-registered" | "no-credentials" | "not-synced" | "unreachable" | "connected";
-  /** What the user can do about it. */
+  /** What the user can do to connect the site. */
   remedy?: string;
   reason?: string;
 }

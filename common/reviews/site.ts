@@ -8,7 +8,7 @@ const count = z.number().catch(0);
 export const reviewSiteSchema = z.object({
   id: z.string().min(1),
   name: line,
-  /** The secret part of its link. */
+  /** The secret part of the link for clients. */
   token: z.string().catch(""),
   /** 1 while the link works. */
   enabled: z
@@ -23,6 +23,6 @@ export const reviewSiteSchema = z.object({
 });
 
 export interface ReviewSite extends z.infer<typeof reviewSiteSchema> {
-  /** The address where the client reviews it. */
+  /** The address where clients review the site. */
   link: string;
 }

@@ -16,7 +16,7 @@ export interface TimeSheetEntry {
   end: string | null;
   /** A duration that the user entered instead of the measured one. */
   overrideMs?: number | null;
-  /** Null until it is logged to a time tracker. */
+  /** Null until the entry is logged to a time tracker. */
   loggedAt?: string | null;
   /** "run" if the agent worked in that time. */
   source?: string;

@@ -33,7 +33,7 @@ export function sessionTimeStart(session: Pick<SessionRecord, "startedAt" | "tim
 /** A time entry as its tracker lists it. Used to find the entry if the response got lost. */
 export interface ListedEntry {
   tracker: TimeDestination;
-  /** The API path under which the tracker lists it. */
+  /** The path of the entry in the tracker's API. */
   path: string;
   description: string;
   minutes: number;

@@ -37,7 +37,7 @@ export interface Workflow {
   key: string;
   label: string;
   icon: IconName;
-  /** Whether its button is shown. */
+  /** Whether the workflow's button is shown. */
   isOffered: (offer: WorkflowOffer) => boolean;
   Dialog: ComponentType<WorkflowProps>;
 }

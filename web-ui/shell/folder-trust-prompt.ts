@@ -2,7 +2,7 @@ import { Listeners } from "../kit/listeners.js";
 /** A request to the user to check the programs that a folder would run. */
 export interface FolderTrustPrompt {
   folder: string;
-  /** Whether it was opened because an action was refused, and not because the user asked for it. */
+  /** Whether the request appears because an action was refused, and not because the user opened it. */
   refused: boolean;
 }
 

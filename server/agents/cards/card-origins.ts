@@ -7,8 +7,8 @@ interface OriginRules {
   base: string | null;
   column: "backlog" | "first";
   /**
-   * Whether its agent asks for permission before it acts. Must be true if the card contains words of outsiders that
-   * nobody has read yet.
+   * Whether the card's agent asks for permission before it acts. Must be true if the card contains words of outsiders
+   * that nobody has read yet.
    */
   asks: boolean;
   /** When the card gets a Teamwork task, if the project wants one for each card. Null means never. */

@@ -17,12 +17,12 @@ export interface AnswerUse {
    * each id only once.
    */
   answerId: string | null;
-  /** Null if the agent's program wrote this itself, for example an error. */
+  /** Null if the agent's program wrote the entry itself, for example an error. */
   model: string | null;
   inputTokens: number;
   outputTokens: number;
   cacheCreationTokens: number;
-  /** Null if the entry doesn't contain it. */
+  /** Null if the entry doesn't contain this number. */
   cacheReadTokens: number | null;
 }
 
@@ -42,11 +42,11 @@ export interface ConversationEntry {
   at: string;
   /** The agent's working folder at that time. */
   folder: string | null;
-  /** Whether the agent's program wrote this in the user's name. */
+  /** Whether the agent's program wrote the entry in the user's name. */
   isMeta: boolean;
-  /** Whether this is a summary that replaces everything before it. */
+  /** Whether the entry is a summary that replaces everything before it. */
   isSummary: boolean;
-  /** Whether this belongs to a subagent. */
+  /** Whether the entry belongs to a subagent. */
   isSidechain: boolean;
   use: AnswerUse | null;
   /** If a turn ended with this entry, how long the turn took. Null otherwise. */

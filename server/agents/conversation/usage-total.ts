@@ -11,7 +11,7 @@ export class UsageTotal {
   cacheCreationTokens = 0;
   /** The size of the context at the agent's last answer. */
   contextTokens = 0;
-  /** 0 if the agent doesn't report it. */
+  /** 0 if the agent doesn't report costs. */
   costUsd = 0;
   private readonly counted = new Set<string>();
 

@@ -6,13 +6,13 @@ import { killGroup, spawnForm } from "../../lib/process/child-start.js";
 
 export interface InstallerRun {
   end: "exited" | "timeout" | "too-much-output" | "not-started";
-  /** -1 if it didn't exit by itself. */
+  /** -1 if the installer didn't exit by itself. */
   code: number;
   stdout: string;
   stderr: string;
   /** Both outputs together, in the order in which they arrived. */
   output: string;
-  /** Why it didn't start. Empty if it did. */
+  /** Why the installer didn't start. Empty if it did. */
   reason: string;
 }
 

@@ -16,12 +16,12 @@ export interface BrainLoadItem {
   modifiedAt: number;
   /** Mail addresses in lower case. */
   participants: string[];
-  /** Whether it is a mass mail, an automatic reply or an invitation without text. */
+  /** Whether the item is a mass mail, an automatic reply or an invitation without text. */
   bulk: boolean;
   text: string;
   /** Whether the text was too long and has been shortened. */
   truncated: boolean;
-  /** Whether it is a document in a format that we can't read. */
+  /** Whether the item is a document in a format that we can't read. */
   unsupported?: boolean;
   /** What is needed to read the text. Undefined once it has been read. */
   unread?:

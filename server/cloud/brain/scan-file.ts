@@ -8,7 +8,7 @@ export interface ScanLine {
   /** The id of the entry. */
   id: string;
   title: string;
-  /** Whether it belongs in the client's brain. */
+  /** Whether the entry belongs in the client's brain. */
   clientFact: boolean;
   reason: string;
   at: number;

@@ -11,7 +11,7 @@ export interface SyncJob {
   workspace: string;
   cloud: CloudAccess;
   syncExtra: readonly string[];
-  /** Whether it runs by itself. It then never overwrites files that git tracks. */
+  /** Whether the sync runs by itself. It then never overwrites files that git tracks. */
   isAutomatic: boolean;
   /** Aborts the sync, which then writes nothing more. */
   signal: AbortSignal;
@@ -29,7 +29,10 @@ export type BrainIndex = ReadonlyMap<string, BrainIndexEntry>;
 export interface OpenSync extends SyncJob {
   /** The list of the cloud's files, by key. Null if the cloud refused to send it. */
   index: BrainIndex | null;
-  /** Returns the current index, which may have changed since the sync started. */
+  /**
+   * Returns the current index, which may have changed since the sync started. Null if the cloud refused it from the
+   * start.
+   */
   latestIndex(): Promise<BrainIndex | null>;
   cache: BaseCache;
   git: GitSide;

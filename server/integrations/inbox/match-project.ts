@@ -6,7 +6,7 @@ import type { ClientProject } from "./known-client.js";
 
 export interface ProjectMatch {
   slug: string | null;
-  /** "chosen": the user assigned it. "model": an agent recognized it. */
+  /** "chosen": the user assigned the thread. "model": an agent recognized the project. */
   source: "chosen" | "card" | "email" | "domain" | "model" | "none";
   /** Why the thread matches this project, or no project. Shown to the user. */
   reason: string;

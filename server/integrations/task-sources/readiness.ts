@@ -6,7 +6,7 @@ import { trackerStatus } from "../time/tracker-status.js";
 export interface Readiness {
   ok: boolean;
   label: string;
-  /** What the user can do if it isn't ready. */
+  /** What the user can do if the source isn't ready. */
   remedy?: string;
 }
 

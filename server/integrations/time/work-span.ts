@@ -12,7 +12,7 @@ import { type AgentRunRecord, agentRunWorkedMs } from "./agent-runs.js";
 
 /** Time that was worked on a card. */
 export interface WorkSpan {
-  /** "card": we no longer know who worked on it. */
+  /** "card": we no longer know who worked on the card. */
   from: "session" | "agent run" | "card";
   entryId: string;
   startedAt: string;

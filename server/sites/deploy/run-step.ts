@@ -13,7 +13,7 @@ import { workHere } from "./work-here.js";
 
 export interface AdvancedRun {
   run: DeployRun;
-  /** Why no step was run to its end, for example because a colleague has it. Null if one was. */
+  /** Why no step was completed, for example because a colleague's machine is running it. Null if one was. */
   message: string | null;
 }
 

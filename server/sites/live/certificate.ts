@@ -7,7 +7,7 @@ export interface Certificate {
   validTo: number;
   /** Whether the certificate is trusted for this host. */
   authorized: boolean;
-  /** A code for why it isn't trusted; null if it is. */
+  /** A code for why the certificate isn't trusted; null if it is. */
   error: string | null;
 }
 

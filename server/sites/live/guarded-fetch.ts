@@ -24,7 +24,7 @@ export interface FetchResult {
   /** The full address to which the answer redirects; null if it doesn't. */
   location: string | null;
   headers: IncomingHttpHeaders;
-  /** Empty unless the caller asked for it. */
+  /** Empty unless the caller asked for the content. */
   body: string;
   error: string | null;
   /** Whether the request was refused, because the host is on this machine or in its network. */

@@ -23,7 +23,7 @@ export interface LiveVersion {
   url: string;
   version: number;
   publishedAt: string;
-  /** The client that it was published for; undefined if there is none. */
+  /** The client that the version was published for; undefined if there is none. */
   clientSlug: string | undefined;
   /** If undefined, the client keeps the name that the gallery has. */
   clientName?: string;

@@ -47,7 +47,7 @@ export interface ShowcaseClient {
 
 /** The newest version of a published design. */
 export interface PublishedDesign {
-  /** The slug and name of its client. */
+  /** The slug and name of the design's client. */
   slug: string;
   name: string;
   title?: string;

@@ -30,7 +30,7 @@ export interface DesignsRoot {
 export interface EmbeddedStudio {
   port: number;
   url: string;
-  /** The folder of the build that it was started from. */
+  /** The folder of the build that the studio was started from. */
   dir: string;
   version: StudioVersion | null;
   roots: DesignsRoot[];
@@ -63,7 +63,7 @@ run();`;
 interface Run {
   thread: Worker | null;
   studio: EmbeddedStudio | null;
-  /** Null if it did not start. */
+  /** Null if the studio didn't start. */
   started: Promise<EmbeddedStudio | null>;
 }
 

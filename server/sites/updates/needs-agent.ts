@@ -10,7 +10,7 @@ interface AgentInstruction {
   text: string;
   /** The instruction as the user sees it. It completes the sentence "The card's agent has been asked to …". */
   request: string;
-  /** Whether the agent has already started on it. */
+  /** Whether the agent has already started to follow the instruction. */
   isStarted?: boolean;
 }
 

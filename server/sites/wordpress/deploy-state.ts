@@ -17,7 +17,7 @@ const SEE_CARD = "Open its card to see what happened.";
 export interface DeployFacts {
   /** Null if the card no longer exists. */
   columnId: string | null;
-  /** Null if this machine has no session for it. */
+  /** Null if this machine has no session for the card. */
   agent: { isAtWork: boolean; isAlive: boolean; isPaused: boolean } | null;
   /** A valid record, or what is wrong with it. Null if there is none. */
   record: WpDeployRecord | string | null;

@@ -11,9 +11,9 @@ export interface FolderTrustEntry {
   /** The name of the setting or of the hook's file. In parentheses, the reason why the scan couldn't read something. */
   readonly key: string;
   readonly value: string;
-  /** The file in which it was found. */
+  /** The path at which the scan found the entry. */
   readonly source: string;
-  /** What it does, or when its program runs, such as "runs on fetch, pull and push". */
+  /** What the entry does, or when its program runs, such as "runs on fetch, pull and push". */
   readonly when: string;
   /** Whether neither a clone nor a common tool creates this. The user sees such entries first. */
   readonly isRare?: boolean;

@@ -79,7 +79,7 @@ interface NameDialogProps {
   name: string;
   submitLabel: string;
   busyLabel: string;
-  /** Returns whether it worked. If not, the dialog stays open. */
+  /** Returns whether the name was saved. If not, the dialog stays open. */
   onSubmit: (name: string) => Promise<boolean>;
   onClose: () => void;
 }

@@ -1,7 +1,7 @@
 export interface PromptStarter {
   label: string;
   prompt: string;
-  /** Whether to show it only if the organization uses the marketing feature. */
+  /** Whether to show the starter only if the organization uses the marketing feature. */
   isMarketing?: true;
 }
 

@@ -9,7 +9,7 @@ export const RECORD_VERSION = 1;
 
 interface RecordedCheck {
   level: DependencyLevel;
-  /** The time of the last check in which it worked. Null if it never has. */
+  /** The time of the last check in which the tool worked. Null if it never has. */
   lastSeenOk: string | null;
   version?: string;
 }

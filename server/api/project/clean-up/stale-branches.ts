@@ -16,7 +16,7 @@ const MAX_SAMPLE = 10;
 
 interface TaskBranch {
   name: string;
-  /** Whether no worktree has it checked out. */
+  /** Whether the branch is checked out in no worktree. */
   isOrphan: boolean;
 }
 

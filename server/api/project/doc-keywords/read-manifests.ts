@@ -10,7 +10,7 @@ import { highestVersionInSpec } from "./version-numbers.js";
 export interface DependencyFact {
   name: string;
   version: string | null;
-  /** Whether it is only needed for development. */
+  /** Whether the dependency is only needed for development. */
   dev: boolean;
   /** The manifest's path in the repository. */
   source: string;

@@ -10,7 +10,10 @@ export interface Stray {
   /** The folder's name. */
   name: string;
   cardId: string;
-  /** "orphan": it has no session. "completed": its card was completed, and the folder hasn't changed for a week. */
+  /**
+   * "orphan": the worktree has no session. "completed": its card was completed, and the folder hasn't changed for a
+   * week.
+   */
   kind: "orphan" | "completed";
 }
 

@@ -16,7 +16,7 @@ export const submissionSchema = z.looseObject({
   label: known,
   /** Null if the chip is meant for every organization. */
   orgId: words,
-  /** Whether the current user wrote it. Absent if the registry is too old to support editing. */
+  /** Whether the current user wrote the chip. Absent if the registry is too old to support editing. */
   mine: z.boolean().optional(),
   /** Identifies this exact content, so that reviewers only publish what they have read. */
   reviewHash: known,

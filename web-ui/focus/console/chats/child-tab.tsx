@@ -17,7 +17,7 @@ import { ConsoleTab } from "../console-tab.js";
 interface ChildTabProps {
   session: Pick<FocusSession, "id">;
   child: FocusChild;
-  /** Its position among the session's side chats, starting at 0. */
+  /** The chat's position among the session's side chats, starting at 0. */
   index: number;
   active: boolean;
   onSelect: () => void;
