@@ -4,7 +4,7 @@ const DISMISSED = "1";
 
 /**
  * Returns whether the user has dismissed a notice, and a function that dismisses it. `sessionStorage` remembers this
- * until the browser closes, `localStorage` for good.
+ * until the tab is closed, `localStorage` for good.
  */
 export function useDismissal(key: string, storageName: "localStorage" | "sessionStorage") {
   const [isDismissed, setDismissed] = useState(() => {

@@ -400,8 +400,8 @@ export class FocusSessionStore {
   }
 
   /**
-   * Deletes sessions without any content, except those in `keep`, and returns their ids. With `since`, also keeps those
-   * that were created or changed at that time or later.
+   * Deletes unsaved sessions without any content, except those in `keep`, and returns their ids. With `since`, also
+   * keeps those that were created or changed at that time or later.
    */
   async purgeBlank(keep: ReadonlySet<string>, since?: string): Promise<string[]> {
     const isLeft = ({ id, saved, updatedAt }: FocusSession) =>

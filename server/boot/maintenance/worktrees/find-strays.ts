@@ -21,7 +21,8 @@ const COMPLETED_KEEP_MS = 7 * 24 * 60 * 60_000;
 
 /**
  * Returns the worktrees that nobody seems to need any more. Only checks the folders directly inside the worktrees
- * folder. Worktrees further down belong to cards with several repositories, and aren't found.
+ * folder. Worktrees further down belong to cards with several repositories, and aren't found. Worktrees without a
+ * session are left out if another data directory uses the same folder, because they may belong to its cards.
  */
 export async function findStrays(sessions: Readonly<SessionMap>, now = Date.now()): Promise<Stray[]> {
   const root = getDefaultWorktreeDir();

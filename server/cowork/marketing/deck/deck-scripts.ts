@@ -109,9 +109,10 @@ const REVEAL = `
 `;
 
 /**
- * Switches scroll snapping off if a slide is higher than the window. Otherwise its lower part couldn't be read, because
- * snapping undoes scrolling by keyboard, and in Safari each step of the mouse wheel jumps to the next slide. Touch
- * screens keep it, because a quick swipe would otherwise skip slides.
+ * If a slide is higher than the window, switches scroll snapping off as soon as the user presses a key, and in Safari
+ * with a mouse at once. Otherwise the slide's lower part couldn't be read, because snapping undoes scrolling by
+ * keyboard, and in Safari each step of the mouse wheel jumps to the next slide. Touch screens keep snapping, because a
+ * quick swipe would otherwise skip slides.
  */
 const SNAP = `
 (() => {
