@@ -3,13 +3,13 @@ import { type SettingsPath, splitAtSettingsPaths } from "../../common/settings-p
 type Opener = (path: SettingsPath) => void;
 
 /**
- * The functions that can open a place in the settings, the newest last. The settings dialog adds its own while it is
+ * The functions that can open a section of the settings, the newest last. The settings dialog adds its own while it is
  * open, so that a link doesn't open a second dialog.
  */
 const openers: Opener[] = [];
 
 /**
- * Registers a function that opens a place in the settings. Only the newest one is called. Returns the function that
+ * Registers a function that opens a section of the settings. Only the newest one is called. Returns the function that
  * removes it.
  */
 export function onSettingsPath(open: Opener): () => void {
@@ -21,7 +21,7 @@ export function onSettingsPath(open: Opener): () => void {
 
 export const openSettingsPath = (path: SettingsPath): void => openers.at(-1)?.(path);
 
-/** A text in which a place such as "Settings → Connections → Voxbury" is a button that opens it. */
+/** A text in which a settings path such as "Settings → Connections → Voxbury" is a button that opens it. */
 export function TextWithSettingsPaths({ children }: { children: string }) {
   return splitAtSettingsPaths(children).map(({ text, path }, index) =>
     path ? (

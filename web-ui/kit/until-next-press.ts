@@ -1,7 +1,7 @@
 /**
  * Returns a function that checks whether the user has pressed and typed nothing since this call. Use it before a late
  * answer opens another screen, because a user who has gone on to something else must not be interrupted. For requests
- * from a place that is always visible, such as the sidebar.
+ * from a control that is always visible, such as the sidebar.
  */
 export function untilNextPress(): () => boolean {
   const next = new AbortController();

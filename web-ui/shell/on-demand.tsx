@@ -30,8 +30,8 @@ export function onDemand<Props extends object>(
 }
 
 /**
- * Like `onDemand`, but for a dialog. If it fails, it shows the error in a dialog too, because it has no place in the
- * page. `fetch` loads it in advance, so that the user can type at once when it opens.
+ * Like `onDemand`, but for a dialog. If it fails, it shows the error in a dialog too, because it isn't part of a
+ * screen. `fetch` loads it in advance, so that the user can type at once when it opens.
  */
 export function dialogOnDemand<Props extends { onClose: () => void }>(
   load: () => Promise<ComponentType<Props>>,

@@ -1,5 +1,5 @@
 /**
- * A piece of output as it arrived. This must be a class. If object literals from one place survive a garbage
+ * A piece of output as it arrived. This must be a class. If object literals from one line of code survive a garbage
  * collection, V8 creates all later ones among its old objects, where their text stays in memory until the next full
  * collection.
  */

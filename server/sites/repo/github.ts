@@ -63,7 +63,7 @@ export async function requireGitHub(now = Date.now()): Promise<void> {
 }
 
 /**
- * Clones into a temporary folder and moves it when it is complete. An incomplete clone in the right place would be
+ * Clones into a temporary folder and moves it when it is complete. An incomplete clone in the final folder would be
  * taken for a complete one.
  */
 export async function cloneDesignRepo(repo: string | undefined, dir: string): Promise<void> {

@@ -6,7 +6,9 @@ interface SidebarGroup {
   parentId: string | null;
 }
 
-/** Returns the sidebar's groups with their full paths, because groups in different places can have the same name. */
+/**
+ * Returns the sidebar's groups with their full paths, because groups inside different groups can have the same name.
+ */
 export function groupOptions(groups: readonly SidebarGroup[]): SelectOption[] {
   const byId = new Map(groups.map((group) => [group.id, group]));
   const pathOf = (group: SidebarGroup) => {

@@ -10,8 +10,8 @@ import { applyCardChanges, mergeCards, shareCards } from "./merge-cards.js";
 import type { ListedCard } from "./types.js";
 
 /*
- * The only place that knows how cards are loaded. To show cards, use one of these hooks. To change cards, call
- * `moveCard`, `trashCards` or `reorderCards`, or `refreshCards` after any other change.
+ * Only this file knows how cards are loaded. To show cards, use one of these hooks. To change cards, call `moveCard`,
+ * `trashCards` or `reorderCards`, or `refreshCards` after any other change.
  */
 
 const ACTIVE_POLL_MS = 6000;

@@ -4,8 +4,8 @@ import { largeAnswer, rpc } from "../../kit/rpc.js";
 import { pageCache } from "../page-cache.js";
 
 /*
- * The only place that knows how Cowork's items are loaded. They are several megabytes, and all callers share one query.
- * Any other query would load them a second time with each poll.
+ * Only this file knows how Cowork's items are loaded. They are several megabytes, and all callers share one query. Any
+ * other query would load them a second time with each poll.
  */
 
 export type CoworkItem = Readonly<Item>;
