@@ -12,7 +12,7 @@ export function ensurePackages({ quiet = false } = {}) {
   const isDone = run("npm", ["install", "--no-save", "--include=dev", "--no-audit", "--no-fund"], {
     stdio: quiet ? ["ignore", 2, 2] : "inherit",
   });
-  if (!isDone) console.error("The packages could not be installed. npm's reason stands above.");
+  if (!isDone) console.error("The packages could not be installed. See npm's message above.");
   return isDone;
 }
 

@@ -177,7 +177,7 @@ it.each<[string, () => Promise<unknown>, RegExp]>([
       await writeFile(lock, "");
       await utimes(lock, new Date(), new Date(2026, 0, 31));
     },
-    /Ask the user to delete that file if none is at work there any more\. Then complete again\.$/,
+    /Ask the user to delete that file if no git command is running there any more\. Then complete again\.$/,
   ],
 ])("doesn't touch what the user is doing in their own checkout: %s", async (_, begin, refusal) => {
   const [cardId = ""] = await makeCards("Import");

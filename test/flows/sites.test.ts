@@ -163,7 +163,7 @@ it("registers a design's site, and updates it with two agents at the same time",
   await first.getByText("Published, but something is missing.").waitFor();
   await api.board.publishPreview.mutate({ slug: "vediza-dav", cardId, clientSlug: "joes" });
   const second = await publishFromCard(url, String(other.cardId));
-  await second.getByText("The card's agent has been asked to bring both together").waitFor();
+  await second.getByText("The card's agent has been asked to merge both versions").waitFor();
   expect(await git(origin, "show", `main:${host.sites[0]?.repoPath}/output/index.html`)).toBe("New team");
 });
 

@@ -32,7 +32,7 @@ export async function handBackToSession(
     await returnToReview(sessions, taskId, "The agent could not be reached.");
     throw new RpcError(
       "CONFLICT",
-      "The card's agent has to make its work fit to land first. Send or clear what stands in its input, then " +
+      "The card's agent has to fix its work before it can be merged. Send or clear the text in its input, then " +
         "complete again.",
     );
   }

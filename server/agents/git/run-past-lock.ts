@@ -46,8 +46,8 @@ export async function heldLock(said: string): Promise<HeldLock | null> {
   if (!since || Date.now() - since.getTime() < BUSY_MS) return { reason: "checkoutBusy", error: line };
   const day = localDateString(since) === todayDateString() ? "" : `${localDateString(since)}, `;
   const error =
-    `A git has kept ${path} since ${day}${localTimeString(since)}. ` +
-    "If none is at work there any more, delete that file.";
+    `Git has locked ${path} since ${day}${localTimeString(since)}. ` +
+    "If no git command is running there any more, delete that file.";
   return { reason: "checkoutNotReady", error };
 }
 

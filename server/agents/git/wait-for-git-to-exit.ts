@@ -16,7 +16,7 @@ export async function waitForGitToExit(folder: string, isIt: (args: string) => b
   const deadline = Date.now() + PATIENCE_MS;
   while (await isAtWork()) {
     if (Date.now() > deadline)
-      throw new Error(`Git is still working on ${folder}. Try again when it is through.`);
+      throw new Error(`Git is still working on ${folder}. Try again when it has finished.`);
     await wait(RECHECK_AFTER_MS);
   }
 }

@@ -170,7 +170,7 @@ async function askForFreshStart(
     );
   }
   if (known.conversation === "here") {
-    const sentence = "This card's isolation was changed, and its chat speaks of the files in the old folder.";
+    const sentence = "This card's isolation was changed, and its chat refers to the files in the old folder.";
     throw new Refusal(`${sentence} Start a fresh session in the new one?`, { cause });
   }
   const isElsewhere = (await whoseWork(ctx, session, card)).kind === "elsewhere";

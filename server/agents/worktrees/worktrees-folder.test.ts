@@ -105,11 +105,11 @@ describe("while the disk with the worktrees is disconnected", () => {
     await rename(`${worktreeDir}.disk`, worktreeDir);
     const complete = ({ id }: LeftCard) => approveCard(ctx, slug, id);
     const wayOn = "Disconnect it, complete the card, then connect it again.";
-    const again = `This card was begun again while its disk was away, and the newer work lies beneath the disk. ${wayOn}`;
+    const again = `This card was started again while its disk was not connected, and the disk now hides the newer work. ${wayOn}`;
     await expect(complete(card)).rejects.toThrow(again);
     await stopSession(ctx, { slug, taskId: card.id });
     await expect(startSession(ctx, { slug, cardId: card.id })).rejects.toThrow(again);
-    const warning = `This card was begun while its disk was away, and its work lies beneath the disk. ${wayOn}`;
+    const warning = `This card was started while its disk was not connected, and the disk now hides its work. ${wayOn}`;
     await expect(complete(made)).rejects.toThrow(warning);
 
     await rename(worktreeDir, `${worktreeDir}.disk`);

@@ -91,14 +91,14 @@ export async function assertNotHiddenByDisk(path: string, standIn: string): Prom
   const mark = folder === undefined ? null : await readJsonFile<Mark>(join(folder, MARK));
   if (!mark || mark.id === standIn) return;
   // If the disk has this worktree as well, the work had already begun there before the disk was disconnected.
-  const [verb, work] = (await entryExists(path)) ? ["begun again", "the newer work"] : ["begun", "its work"];
+  const [verb, work] = (await entryExists(path)) ? ["started again", "the newer work"] : ["started", "its work"];
   const [what, wayOn] =
     folder === getFocusWorktreesDir()
-      ? ["session", "Disconnect it to go on"]
+      ? ["session", "Disconnect it to continue"]
       : ["card", "Disconnect it, complete the card, then connect it again"];
   throw new RpcError(
     "PRECONDITION_FAILED",
-    `This ${what} was ${verb} while its disk was away, and ${work} lies beneath the disk. ${wayOn}.`,
+    `This ${what} was ${verb} while its disk was not connected, and the disk now hides ${work}. ${wayOn}.`,
   );
 }
 

@@ -30,7 +30,7 @@ const FOR_THE_USER: readonly [RegExp, string][] = [
     "Ask the user to reconcile them, or to complete the card.",
   ],
   [
-    /Send or clear what stands in its input, then complete again\./,
+    /Send or clear the text in its input, then complete again\./,
     "Somebody is writing to it: try again later.",
   ],
   [
@@ -39,8 +39,8 @@ const FOR_THE_USER: readonly [RegExp, string][] = [
   ],
   // Otherwise an agent would delete the lock file of a running git command.
   [
-    /If none is at work there any more, delete that file\./,
-    "Ask the user to delete that file if none is at work there any more.",
+    /If no git command is running there any more, delete that file\./,
+    "Ask the user to delete that file if no git command is running there any more.",
   ],
   [/Take over before \w+\./, "Ask the user to take it over."],
   [/Press Complete again\./, "Complete it again."],

@@ -77,7 +77,7 @@ async function submit(cloud: CloudAccess, targetProjectSlug: string, request: De
   const explain = reasonOr((status) => `Dev request submit failed: ${status}`);
   const { cardId } = await askCloud(cloud, PATH, anObject(), { method: "POST", json, explain });
   if (typeof cardId === "string") return cardId;
-  throw new Error("The team cloud took the dev request, but did not say which card it made.");
+  throw new Error("The team cloud accepted the dev request, but did not report which card it created.");
 }
 
 const PATH = "/api/requests";

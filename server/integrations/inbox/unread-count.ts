@@ -32,7 +32,7 @@ async function askForCount(config: AgentsContext["config"]): Promise<number> {
   const provider = getMailProvider(config, {
     signal: AbortSignal.timeout(COUNT_LIMIT_MS),
     // Don't retry, because the page asks again soon.
-    sleep: () => Promise.reject(new Error("Gmail can't say at the moment.")),
+    sleep: () => Promise.reject(new Error("Gmail did not return the number of unread mails.")),
   });
   return provider.unreadCount();
 }

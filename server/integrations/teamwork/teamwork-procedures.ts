@@ -217,7 +217,7 @@ export async function postTaskComment({
       if (!(error instanceof NoAnswerError)) throw error;
       const failure = new RpcError("BAD_GATEWAY", `Could not reach Teamwork: ${error.message}`);
       throw error.mayHaveArrived
-        ? appendSentence(failure, "Look whether the comment is there before you send it again.")
+        ? appendSentence(failure, "Check whether the comment is there before you send it again.")
         : failure;
     },
   );

@@ -3,7 +3,7 @@ import { resolveSkillAliases } from "../../agents/worktrees/skills.js";
 
 const FROM_FEEDBACK = "MANDATORY: this task revises a finished design from client feedback.";
 const PUBLISHED =
-  "MANDATORY: this design is published, and its pages are in `output/`. If what follows is the brief that it was made from, ask first what should change, and build none of it anew.";
+  "MANDATORY: this design is published, and its pages are in `output/`. If what follows is the brief that it was made from, ask first what should change, and don't build it again from scratch.";
 const FOR_REVISIONS =
   "Invoke the dna skill with the Skill tool BEFORE changing any markup or styles, and follow its refinement phase (skills/05-refinement.md). Discovery is done: do not run discovery again or recompose the design system unless the feedback asks for it. Run the skill's presentation gate on the design before showing or publishing it.";
 const FOR_NEW_WORK =

@@ -70,7 +70,7 @@ export async function mergePublished(pages: CardPages, { tree, notes }: Publishe
   await failed.abort();
   const what = files || failed.output;
   throw new NeedsAgent("Somebody else has changed the same part of this site.", {
-    request: "bring both together",
+    request: "merge both versions",
     text: `Somebody else has published a change to this site where you have changed it as well (${what}). Run \`git merge ${now}\`, keep what each of you has changed, and commit. The user publishes it then.`,
   });
 }

@@ -48,7 +48,7 @@ it("merges two updates of one site, and asks the agent if they conflict", async 
   const isAlive = vi.spyOn(ctx.terminalManager, "isAlive").mockReturnValue(true);
   vi.spyOn(ctx.terminalManager, "endScrolling").mockResolvedValue(undefined);
   const lastOrder = async () => (await sessions.get(two.card.id))?.pendingPrompt?.at(-1);
-  const asked = `${refused} The card's agent has been asked to bring both together; publish again once it has.`;
+  const asked = `${refused} The card's agent has been asked to merge both versions; publish again once it has.`;
   await expect(publish(two)).rejects.toThrow(asked);
   // The user publishes again while the agent is working on it.
   await sessions.beginTurn(two.card.id);

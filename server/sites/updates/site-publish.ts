@@ -238,7 +238,7 @@ async function isPublishedSince(
 const clientOf = (repoPath: string | null | undefined) => parseDesignRepoPath(repoPath?.trim() ?? "")?.client;
 
 const CHANGED_BY_CARD =
-  "The client's site does not have this version: another card has changed the site since. Publish the design's card to bring both together.";
+  "The client's site does not have this version: another card has changed the site since. Publish the design's card to merge both versions.";
 
 const settling = new KeyedQueue();
 

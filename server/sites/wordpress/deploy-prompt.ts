@@ -21,7 +21,7 @@ function deployLine(source: DeploySource): string {
     source.kind === "studio"
       ? ` (its sign: files in \`/wp-content/uploads/fennick/${source.designId}/\`)`
       : "";
-  return `Look first at what stands on the site. If it is this design already${sign}, bring it into line and build none of it anew. Otherwise install and configure WordPress if needed, install and activate the theme and Elementor, set up the Vediza DAV mu-plugin and the Kit globals from scratch, and build the pages as Elementor JSON so that the live site matches the DNA end to end.`;
+  return `First check what is on the site. If it is this design already${sign}, bring it into line, and don't build it again from scratch. Otherwise install and configure WordPress if needed, install and activate the theme and Elementor, set up the Vediza DAV mu-plugin and the Kit globals from scratch, and build the pages as Elementor JSON so that the live site matches the DNA end to end.`;
 }
 
 const UPDATE =

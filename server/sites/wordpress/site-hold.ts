@@ -19,7 +19,7 @@ import { changeRirorazConfig } from "./riroraz-file.js";
 import { listWordpressSites } from "./wordpress-sites.js";
 
 const GOES_ON =
-  "An agent of this card has worked on the site before. Look first at what stands there, and build none of it anew, " +
+  "An agent of this card has worked on the site before. First check what is there, and don't build it again, " +
   "whatever is said below of a first deploy.";
 
 /** The card whose agent is just being started, by the host of its site. */
@@ -40,7 +40,7 @@ export async function holdSite(ctx: SitesContext, session: CardSession): Promise
   // the second check and `held.set`, otherwise two starts could both reserve the site.
   if (held.has(host)) await assertHostFree(ctx, wanted);
   if (held.has(host))
-    throw new Refusal(`Another agent is just being brought to ${host}.`, { code: "CONFLICT" });
+    throw new Refusal(`Another agent is just being started for ${host}.`, { code: "CONFLICT" });
   held.set(host, cardId);
   const release = () => {
     if (held.get(host) === cardId) held.delete(host);

@@ -11,7 +11,7 @@ export interface TrashWork {
 export function emptyTrashQuestion(cardCount: number, work: TrashWork | null): string {
   const question = `Permanently delete ${cardCount - (work?.elsewhere.length ?? 0)} trashed card(s)?`;
   if (!work) {
-    return `${question}\n\nWhether any of them has work that was never merged could not be looked up. It would be deleted as well.`;
+    return `${question}\n\nPlenara could not check whether any of them has unmerged work. It would be deleted as well.`;
   }
   const parts = [question];
   if (work.unmerged.length > 0) {

@@ -127,7 +127,7 @@ export function designOfRequest(request: unknown): Partial<NewDesign> {
     paletteIntent: PALETTE_INTENTS.find((intent) => intent === given.paletteIntent),
     exampleMode: EXAMPLE_MODES.find((mode) => mode === given.exampleMode),
     competitors: Array.isArray(given.competitors) ? given.competitors.map(textOf).join("\n") : "",
-    example: uploadId ? { uploadId, filename: textOf(given.exampleName) || "The file of before" } : null,
+    example: uploadId ? { uploadId, filename: textOf(given.exampleName) || "The earlier file" } : null,
   };
   const known = { ...Object.fromEntries(texts.map((name) => [name, textOf(given[name])])), ...choices };
   return Object.fromEntries(Object.entries(known).filter(([, value]) => value));

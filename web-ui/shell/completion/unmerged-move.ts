@@ -14,7 +14,7 @@ export function reportUnmergedMove(
 ): boolean {
   const text = unmergedBranch
     ? `Moved to Done without merging. Its work is on ${unmergedBranch}.`
-    : isMergeUnknown && "Moved to Done. Whether its work was merged could not be looked up.";
+    : isMergeUnknown && "Moved to Done. Plenara could not check whether its work was merged.";
   if (!text) return false;
   showToast(text, "warn", {
     sticky: true,
