@@ -21,7 +21,7 @@ const SIGNS: Readonly<Record<string, Readonly<Record<string, string>>>> = {
  * Replaces the characters of symbol fonts with ordinary ones. Word stores them in a private range of Unicode, where
  * they mean nothing without their font. A PDF doesn't name the font, so assume Wingdings.
  */
-export function readableBoxes(text: string, font = ""): string {
+export function replaceSymbolCharacters(text: string, font = ""): string {
   const own = SIGNS[font.toLowerCase()];
   return text.replace(own ? /[!-\xff\uf000-\uf0ff]/g : /[\uf000-\uf0ff]/g, (sign) => {
     const number = (sign.charCodeAt(0) & 0xff).toString(16).toUpperCase();

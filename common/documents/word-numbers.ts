@@ -1,4 +1,4 @@
-import { readableBoxes } from "./boxes.js";
+import { replaceSymbolCharacters } from "./boxes.js";
 import { elementAt, readElements, valueIn, type WordElement } from "./word-elements.js";
 
 /**
@@ -86,7 +86,7 @@ export function paragraphNumbers(xml: string | undefined): (listId: string, leve
     const own = levels[level];
     if (!own) return "";
     if (own.format === "bullet") {
-      const sign = readableBoxes(own.text, own.font);
+      const sign = replaceSymbolCharacters(own.text, own.font);
       return BOX.test(sign) ? `${sign} ` : "";
     }
     for (const [at, start] of starts.splice(0)) if (levels[at]) counts[at] = start - 1;

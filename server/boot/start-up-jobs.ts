@@ -72,7 +72,7 @@ function forLater(ctx: ServerContext): ListeningJob[] {
     {
       tag: "mcp",
       failure: "the agent's servers could not be listed",
-      run: async () => (await import("../agents/agent/browser-devtools.js")).learnBrowserDevtools(),
+      run: async () => (await import("../agents/agent/browser-devtools.js")).detectBrowserDevtools(),
     },
     {
       tag: "cursor",

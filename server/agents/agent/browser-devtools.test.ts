@@ -18,12 +18,12 @@ const withArgs = (...args: unknown[]) => ({ mcpServers: { "chrome-devtools": { a
 
 describe("hasBrowserDevtools", () => {
   it("doesn't wait for the agent, and finds a plugin's server once the agent has answered", async () => {
-    const { hasBrowserDevtools, learnBrowserDevtools } = await import("./browser-devtools.js");
+    const { hasBrowserDevtools, detectBrowserDevtools } = await import("./browser-devtools.js");
     steerAgent(sandbox.agentDir, {
       mcpDelayMs: 300,
       mcpServers: { "plugin:web:Chrome-DevTools": { command: "npx" } },
     });
-    const learning = learnBrowserDevtools();
+    const learning = detectBrowserDevtools();
     expect(await hasBrowserDevtools()).toBe(false);
     await learning;
     expect(await hasBrowserDevtools()).toBe(true);

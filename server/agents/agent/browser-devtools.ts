@@ -16,12 +16,12 @@ let answer: boolean | null = null;
  * Asks the agent whether its user has a browser-devtools server, which can take ten seconds. Called when the server
  * starts, so that no card waits for it. The answer is kept until the process ends.
  */
-export async function learnBrowserDevtools(): Promise<void> {
+export async function detectBrowserDevtools(): Promise<void> {
   answer = includesDevtools(await listMcpServers());
 }
 
 /**
- * Returns whether the user has a browser-devtools server. Until `learnBrowserDevtools` has an answer, this only
+ * Returns whether the user has a browser-devtools server. Until `detectBrowserDevtools` has an answer, this only
  * searches the user's own files, which don't list servers of plugins.
  */
 export async function hasBrowserDevtools(): Promise<boolean> {

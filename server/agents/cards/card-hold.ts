@@ -4,7 +4,7 @@ import type { ProjectMeta } from "../../../common/records/project.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import { hasMoreToDo } from "../completion/assert-finished.js";
 import { findCardWork, hasUnfinishedWork } from "../completion/find-work.js";
-import { branchWithOpenWork } from "../completion/open-work.js";
+import { branchWithUnmergedWork } from "../completion/open-work.js";
 import type { AgentsContext } from "../context.js";
 import { getSessionContext, type SessionContext } from "../session/card-session.js";
 import { isSameOwner, ownerOf } from "./card-owner.js";
@@ -30,7 +30,7 @@ export async function assertNobodyElsewhere(
  * Like `assertNobodyElsewhere`, for a card on the team's board if its project no longer uses that board on this
  * machine. Then only the name on the card says whose it is.
  */
-export async function assertNobodyOfTeamWorks(
+export async function assertNoTeammateWorks(
   ctx: AgentsContext,
   project: Pick<ProjectMeta, "repoPath">,
   card: Readonly<Card>,
@@ -78,7 +78,9 @@ export async function findOpenWork(
   if (!session) return null;
   const found = await findCardWork(session, card);
   if (found.kind !== "here") return null;
-  return branchWithOpenWork(session.project, card, found.earlier ?? found.workspace, { isDeletion: true });
+  return branchWithUnmergedWork(session.project, card, found.earlier ?? found.workspace, {
+    isDeletion: true,
+  });
 }
 
 /** Why a card can't be moved to another board now. Null if it can. */

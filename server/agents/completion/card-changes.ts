@@ -5,7 +5,7 @@ import { findBase } from "../git/find-base.js";
 import { refExists } from "../git/refs.js";
 import { keepingOf, repoShape } from "../git/repo-shape.js";
 import { getSessionContext } from "../session/card-session.js";
-import { modulesTakenBack } from "../worktrees/nested-repos.js";
+import { revertedSubmodules } from "../worktrees/nested-repos.js";
 import { contentOf } from "../worktrees/worktree-content.js";
 import {
   beginningOfWork,
@@ -78,7 +78,7 @@ async function changesIn(
     ]);
     const [from, modules] = await Promise.all([
       beginningOfWork(repoPath, { folder: worktree, tip: "HEAD" }, bases),
-      modulesTakenBack(worktree, bases),
+      revertedSubmodules(worktree, bases),
     ]);
     const newNotes = notes.filter((path) => codes.get(path) === "??");
     const patch = await worktreePatch(worktree, from, [...newFiles, ...newNotes], modules.keys());

@@ -25,7 +25,7 @@ export interface OpenWorkOptions {
  * The branch of a card that has work its base lacks, committed or not; null if there is none. Warn the user before
  * closing or deleting such a card.
  */
-export async function branchWithOpenWork(
+export async function branchWithUnmergedWork(
   project: Pick<ProjectMeta, "repoPath" | "repoBaseRefs">,
   card: Pick<Card, "baseRef" | "repos" | "repoBaseRefs">,
   workspace: string | undefined,

@@ -85,7 +85,7 @@ export async function forgetPlaced(workspace: string): Promise<void> {
 }
 
 /** Like `forgetPlaced`, for all folders that disappeared unnoticed, for example because the user deleted them. */
-export async function forgetPlacedWhere(isGone: (folder: string) => Promise<boolean>): Promise<void> {
+export async function forgetPlacedIfGone(isGone: (folder: string) => Promise<boolean>): Promise<void> {
   const notes = getPlacedFilesDir();
   for (const name of await readdir(notes).catch(() => [])) {
     const folder = (await readJsonFile<Partial<PlacedFiles>>(join(notes, name)))?.folder;

@@ -100,7 +100,7 @@ function haveStopped(heads: readonly string[], named: readonly string[]): boolea
  * Returns the submodules that a worktree's commits would revert to an older commit, each with the commit that the base
  * has recorded. This happens if an agent commits everything after a merge.
  */
-export async function modulesTakenBack(
+export async function revertedSubmodules(
   worktree: string,
   bases: readonly string[],
 ): Promise<Map<string, string>> {

@@ -16,7 +16,7 @@ import { withRepoLock } from "../git/run-git.js";
 import { undoInterruptedMove } from "../git/undo-half-move.js";
 import { waitForGitToExit } from "../git/wait-for-git-to-exit.js";
 import { isMainCheckout, worktreeExists } from "../git/worktree-path.js";
-import { assertNotHiddenByDisk, standInAbove } from "./worktrees-folder.js";
+import { assertNotHiddenByDisk, replacementFolderId } from "./worktrees-folder.js";
 
 /** Git's reason for locking a worktree that it is still creating. */
 export const CREATION_LOCK_REASON = "initializing";
@@ -140,7 +140,7 @@ export async function markUnfinished(path: string): Promise<void> {
 
 /** Records in which folder a worktree was created if that folder replaces one on a disk that isn't connected. */
 export async function noteStandIn(path: string): Promise<void> {
-  const id = await standInAbove(path);
+  const id = await replacementFolderId(path);
   const git = id && (await resolveGitEntry(path));
   if (git) await writeFile(join(git.gitDir, STAND_IN_MARK), id);
 }

@@ -79,7 +79,7 @@ export async function startWorktreesOver(path = getDefaultWorktreeDir()): Promis
  * Returns the id of the folder that contains a worktree, if that folder replaces one on a disk that isn't connected.
  * Otherwise null.
  */
-export async function standInAbove(path: string): Promise<string | null> {
+export async function replacementFolderId(path: string): Promise<string | null> {
   const { folder } = await folderAbove(path);
   const mark = folder === undefined ? null : await readJsonFile<Mark>(join(folder, MARK));
   return mark?.isStandIn ? mark.id : null;
@@ -91,7 +91,9 @@ export async function assertNotHiddenByDisk(path: string, standIn: string): Prom
   const mark = folder === undefined ? null : await readJsonFile<Mark>(join(folder, MARK));
   if (!mark || mark.id === standIn) return;
   // If the disk has this worktree as well, the work had already begun there before the disk was disconnected.
-  const [verb, work] = (await entryExists(path)) ? ["started again", "the newer work"] : ["started", "its work"];
+  const [verb, work] = (await entryExists(path))
+    ? ["started again", "the newer work"]
+    : ["started", "its work"];
   const [what, wayOn] =
     folder === getFocusWorktreesDir()
       ? ["session", "Disconnect it to continue"]

@@ -1,4 +1,4 @@
-import { assertNobodyOfTeamWorks } from "../../agents/cards/card-hold.js";
+import { assertNoTeammateWorks } from "../../agents/cards/card-hold.js";
 import { assertNotFocusManaged } from "../../agents/cards/focus-check.js";
 import { projectCloud } from "../../agents/session/project-cloud.js";
 import { addressPart } from "../../lib/plain-name.js";
@@ -92,7 +92,7 @@ export async function removeFromCloud(
   const there = await nullIfMissing(askCloud(cloud, path, anObject(), { explain }));
   if (!there) return { ...OK, removed: false, reason: "This card is not in Voxbury." };
   // For the team, this deletes the card, which would end the agent of a colleague who works on it.
-  await assertNobodyOfTeamWorks(ctx, project ?? { repoPath: "" }, cardFromRow(there));
+  await assertNoTeammateWorks(ctx, project ?? { repoPath: "" }, cardFromRow(there));
   await nullIfMissing(askCloud(cloud, path, NOTHING, { method: "DELETE", explain }));
   return { ...OK, removed: true };
 }

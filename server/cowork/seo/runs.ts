@@ -23,8 +23,7 @@ const CHECK_LIMIT_MS = 45 * 60_000;
 const ARCHIVE_NAME = "web.archive.org";
 const LOST_CHECK = "That check is no longer running — the server restarted. Run it again.";
 export const LOST_RUN = "That run is no longer going — the server restarted. Start it again.";
-const NO_HOST =
-  "Add the site URL. The redirects name no host, so nobody can tell where they lead.";
+const NO_HOST = "Add the site URL. The redirects name no host, so nobody can tell where they lead.";
 
 export interface DestinationCheck {
   summary: string;

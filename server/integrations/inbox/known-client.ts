@@ -11,14 +11,14 @@ export interface ClientProject {
  * the project: a stranger can copy in a client, use their name, or have an address at their mail provider.
  */
 export function isKnownClient(to: string, project: ClientProject): boolean {
-  return splitAddressList(to).length > 0 && strangersAmong(to, project).length === 0;
+  return splitAddressList(to).length > 0 && unknownRecipients(to, project).length === 0;
 }
 
 /**
  * Returns the recipients who aren't saved on the project. Mail programs disagree on where an address ends, and a
  * stranger may have written this text, so everything that could be an address counts, even inside a name.
  */
-export function strangersAmong(to: string, project: ClientProject): string[] {
+export function unknownRecipients(to: string, project: ClientProject): string[] {
   const addresses = savedValues(project.clientEmails);
   const domains = savedValues(project.clientDomains);
   const isSaved = (email: string) => {

@@ -1,5 +1,5 @@
 import type { AgentsContext } from "../../agents/context.js";
-import { isKnownClient, strangersAmong } from "./known-client.js";
+import { isKnownClient, unknownRecipients } from "./known-client.js";
 
 type Context = Pick<AgentsContext, "registry">;
 
@@ -15,6 +15,6 @@ export async function strangersToProjects(
 ): Promise<{ email: string; project: string }[]> {
   const chosen = (await registry.list()).filter(({ id }) => projects.includes(id));
   return chosen.flatMap((project) =>
-    strangersAmong(to, project).map((email) => ({ email, project: project.name })),
+    unknownRecipients(to, project).map((email) => ({ email, project: project.name })),
   );
 }

@@ -3,7 +3,7 @@ import { makeDocx, makePdf } from "../../../test/bench/index.js";
 import { stopBoundRuns } from "../process/until-server-stops.js";
 import { docxText, pdfText } from "./document-text.js";
 import { withFormFields } from "./form-fields.js";
-import { asFromLeft } from "./from-right.js";
+import { mirrorRightToLeft } from "./from-right.js";
 import { pageText } from "./page-text.js";
 import { uprightPage } from "./upright-page.js";
 
@@ -203,7 +203,7 @@ it("reads a Hebrew page from the right, also where its words were drawn from the
     ...line(["חנות", 570], ["x", 445]),
   ];
   const rules = [{ left: 534, right: 551, height: 703, thickness: 1 }];
-  const page = asFromLeft({ pieces, fields: [], rules, width: 600 });
+  const page = mirrorRightToLeft({ pieces, fields: [], rules, width: 600 });
   const [sentence, head = "", ...rows] = pageText(page.pieces, page.rules).split("\n");
   expect(sentence).toBe("סעיף 20 ~~900~~ (נטו)");
   expect(rows.map((row) => row.indexOf("x"))).toEqual([head.indexOf("הוזמן"), head.indexOf("אופציה")]);

@@ -12,7 +12,7 @@ interface WrittenPage<Field> {
  * Mirrors a page in Hebrew or Arabic, so that its lines and columns start at the left like those of all other pages.
  * Also sorts the words of each line, because many programs draw them from the left, which is the end of the sentence.
  */
-export function asFromLeft<Field extends { rect?: readonly number[] }>(
+export function mirrorRightToLeft<Field extends { rect?: readonly number[] }>(
   page: WrittenPage<Field>,
 ): WrittenPage<Field> {
   const { pieces, fields, rules, width } = page;

@@ -57,7 +57,7 @@ const GRID = {
 const markdown = unified().use(remarkParse).use(remarkGfm, { singleTilde: false }).use(markdownBreaks);
 
 /** Creates a Word file. Takes the text as JSON and returns the file as base64. Blocks the thread until it is done. */
-export async function packWordHere(bytes: Uint8Array): Promise<string> {
+export async function packWordSync(bytes: Uint8Array): Promise<string> {
   const {
     title,
     body = "",

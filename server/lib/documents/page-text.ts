@@ -1,6 +1,6 @@
-import { readableBoxes } from "../../../common/documents/boxes.js";
+import { replaceSymbolCharacters } from "../../../common/documents/boxes.js";
 import { raisedDigits } from "../../../common/documents/raised-digits.js";
-import { type Rule, struckWords } from "./struck-words.js";
+import { markStruckWords, type Rule } from "./struck-words.js";
 
 /** A piece of text on a page of a PDF, with its position. */
 export interface PagePiece {
@@ -77,13 +77,13 @@ export function pageText(drawn: readonly PagePiece[], rules: readonly Rule[] = [
       end = start + width;
       height = bottom;
     }
-    const said = struckWords(piece, rules);
+    const said = markStruckWords(piece, rules);
     line += isRaised(piece, pieces[at - 1]) || isRaised(piece, pieces[at + 1]) ? raisedDigits(said) : said;
     if (!hasEOL) continue;
     text += `${line}\n`;
     line = "";
   }
-  return readableBoxes((text + line).trim());
+  return replaceSymbolCharacters((text + line).trim());
 }
 
 /**

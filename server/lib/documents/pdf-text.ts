@@ -1,7 +1,7 @@
 import { getDocument } from "pdfjs-dist/legacy/build/pdf.mjs";
 import * as pdfWorker from "pdfjs-dist/legacy/build/pdf.worker.mjs";
 import { withFormFields } from "./form-fields.js";
-import { asFromLeft } from "./from-right.js";
+import { mirrorRightToLeft } from "./from-right.js";
 import { lengthOfWords, pageText } from "./page-text.js";
 import { rulesOn } from "./struck-words.js";
 import { uprightPage } from "./upright-page.js";
@@ -10,7 +10,7 @@ import { uprightPage } from "./upright-page.js";
 const ENOUGH_CHARACTERS = 150_000;
 
 /** Returns the text of a PDF. Blocks the thread until it is done. */
-export async function pdfTextHere(data: Uint8Array): Promise<string> {
+export async function pdfTextSync(data: Uint8Array): Promise<string> {
   // Give the library its worker, because it can't find the worker's file once both are bundled into one program.
   Object.assign(globalThis, { pdfjsWorker: pdfWorker });
   const document = await getDocument({
@@ -35,7 +35,7 @@ export async function pdfTextHere(data: Uint8Array): Promise<string> {
     // Only search for lines that strike out text on upright pages. On a page that is written sideways, their positions
     // would be wrong.
     const rules = upright === drawn ? await rulesOn(page).catch(() => []) : [];
-    const { pieces, ...read } = asFromLeft({ ...upright, rules });
+    const { pieces, ...read } = mirrorRightToLeft({ ...upright, rules });
     const text = pageText(withFormFields(pieces, read.fields), read.rules);
     page.cleanup();
     if (!text) continue;

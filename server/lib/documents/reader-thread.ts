@@ -10,7 +10,7 @@ if (!isMainThread) {
 }
 
 async function workOn(kind: string, bytes: Uint8Array): Promise<string> {
-  if (kind === "pdf") return (await import("./pdf-text.js")).pdfTextHere(bytes);
-  if (kind === "word") return (await import("./pack-word.js")).packWordHere(bytes);
+  if (kind === "pdf") return (await import("./pdf-text.js")).pdfTextSync(bytes);
+  if (kind === "word") return (await import("./pack-word.js")).packWordSync(bytes);
   return wordFileText(bytes);
 }

@@ -43,7 +43,7 @@ export async function rulesOn(page: PDFPageProxy): Promise<Rule[]> {
 }
 
 /** Returns the text of a piece, with its struck-out words between "~~". */
-export function struckWords({ str, transform, width }: PagePiece, rules: readonly Rule[]): string {
+export function markStruckWords({ str, transform, width }: PagePiece, rules: readonly Rule[]): string {
   const [size = 0, , , , start = 0, base = 0] = transform;
   const through = rules.filter(({ height, thickness }) => {
     const rise = (height - base) / size;

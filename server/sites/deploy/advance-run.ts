@@ -14,7 +14,7 @@ import {
   claimOrHolder,
   claimStep,
   endedText,
-  runStepHere,
+  runLocalStep,
   type StepTimes,
 } from "./run-step.js";
 import { removeScratchDir } from "./scratch.js";
@@ -65,7 +65,7 @@ async function runNextStep(runId: string, context: AdvanceContext, idx?: number)
   if (kind !== "manual") {
     const runner = ownValue({ ...stepRunners, ...context.steps }, key);
     if (!runner) return { run, message: `${title} has no runner on this machine.` };
-    return runStepHere(run, choice, { ...work, runner });
+    return runLocalStep(run, choice, { ...work, runner });
   }
 
   const nothing = nothingToConfirm(choice, run);
@@ -73,7 +73,7 @@ async function runNextStep(runId: string, context: AdvanceContext, idx?: number)
   const check =
     idx === undefined ? undefined : ownValue({ ...manualStepChecks, ...context.manualChecks }, key);
   if (!check) return { run, message: `${title} waits for a person.` };
-  return runStepHere(run, choice, { ...work, runner: check });
+  return runLocalStep(run, choice, { ...work, runner: check });
 }
 
 async function passByItself(

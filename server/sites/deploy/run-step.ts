@@ -36,7 +36,7 @@ export interface StepWork extends Pick<MachineStep, "site" | "brain" | "config">
 export const BUSY_HERE = "A step of this run is already running on this machine.";
 
 /** Claims a step, runs it on this machine and reports its result. */
-export async function runStepHere(run: DeployRun, step: DeployStep, work: StepWork): Promise<AdvancedRun> {
+export async function runLocalStep(run: DeployRun, step: DeployStep, work: StepWork): Promise<AdvancedRun> {
   const scratchDir = scratchDirFor(run.id, work.scratchRoot);
   const done = await workHere(run.id, (ended) =>
     untilServerStops(ended, async (stop) => {

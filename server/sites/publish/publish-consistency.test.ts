@@ -9,7 +9,7 @@ import { createAppCaller } from "../../api/app-router.js";
 import { retryAllDesignSyncs } from "../../boot/maintenance/retry-design-syncs.js";
 import { errorMessage } from "../../lib/log.js";
 import { writeText } from "../repo/design-repo.fixture.js";
-import { commitOpenEdits } from "../repo/design-repo.js";
+import { commitStudioChanges } from "../repo/design-repo.js";
 import { openLiveSite } from "../updates/updates.fixture.js";
 import { publishPreview } from "./publish-preview.js";
 
@@ -42,7 +42,7 @@ async function openDesign({ isPublished = true } = {}) {
     async editInStudio(text: string, line = /^.*/) {
       const page = `${repoPath}/output/index.html`;
       await shared.write(page, ((await shared.read(page)) ?? "").replace(line, text));
-      await commitOpenEdits([page], "studio edit h1");
+      await commitStudioChanges([page], "studio edit h1");
     },
     /**
      * Reads the design's text and version from every place that has them, so that a test can check whether they agree.

@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { describe, expect, it } from "vitest";
 import { answerTool, git } from "../../../test/bench/index.js";
 import { openSharedRepo, REPO } from "./design-repo.fixture.js";
-import { commitOpenEdits, type DesignRepo, repairDesignRepo, withDesignRepo } from "./design-repo.js";
+import { commitStudioChanges, type DesignRepo, repairDesignRepo, withDesignRepo } from "./design-repo.js";
 
 const LINES = "one\ntwo\nthree\nfour\nfive\n";
 
@@ -50,7 +50,7 @@ describe("withDesignRepo", () => {
   });
 });
 
-describe("commitOpenEdits", () => {
+describe("commitStudioChanges", () => {
   it("commits before it updates, so that a colleague's change to the same lines can't replace the edit unnoticed", async () => {
     const shared = await openSharedRepo({ "a.html": LINES, "b.html": LINES });
     await withDesignRepo(async () => undefined);
@@ -61,8 +61,8 @@ describe("commitOpenEdits", () => {
       "b.html": LINES.replace("five", "theirs"),
     });
     const [first, second] = [
-      commitOpenEdits(["a.html"], "edit a"),
-      commitOpenEdits(["b.html"], "größer\n\nb"),
+      commitStudioChanges(["a.html"], "edit a"),
+      commitStudioChanges(["b.html"], "größer\n\nb"),
     ];
     await expect(first).rejects.toMatchObject({ code: "behind" });
     expect(await second).toBe(true);
@@ -70,7 +70,7 @@ describe("commitOpenEdits", () => {
     expect(await shared.published("a.html")).toContain("theirs");
     expect(await shared.published("b.html")).toBe("mine\ntwo\nthree\nfour\ntheirs");
     expect(await shared.read("a.html")).toContain("theirs");
-    expect(await commitOpenEdits(["b.html", "none.html"], "nothing")).toBe(false);
+    expect(await commitStudioChanges(["b.html", "none.html"], "nothing")).toBe(false);
   });
 
   it("pushes several waiting edits at once", async () => {
@@ -78,7 +78,7 @@ describe("commitOpenEdits", () => {
     await withDesignRepo(async () => undefined);
     const pages = ["1", "2", "3", "4"].map((name) => `${name}.html`);
     for (const page of pages) await shared.write(page, page);
-    expect(await Promise.all(pages.map((page) => commitOpenEdits([page], `edit ${page}`)))).toEqual(
+    expect(await Promise.all(pages.map((page) => commitStudioChanges([page], `edit ${page}`)))).toEqual(
       pages.map(() => true),
     );
     expect(await shared.subjects()).toHaveLength(5);

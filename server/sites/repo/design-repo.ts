@@ -108,7 +108,11 @@ let isCommitting = false;
  * paths have no changes.
  * Throws a `DnaGitError` with the code "behind" if a colleague has changed the same lines.
  */
-export function commitOpenEdits(paths: readonly string[], message: string, times = TIMES): Promise<boolean> {
+export function commitStudioChanges(
+  paths: readonly string[],
+  message: string,
+  times = TIMES,
+): Promise<boolean> {
   return new Promise((resolve, reject) => {
     waiting.push({ paths, message, resolve, reject });
     if (!isCommitting) void commitAll(times);

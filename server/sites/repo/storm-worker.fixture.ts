@@ -8,7 +8,7 @@ import { build, stop } from "esbuild";
 const WORKER = `
   import { mkdir, writeFile } from "node:fs/promises";
   import { dirname, join } from "node:path";
-  import { commitOpenEdits, withDesignRepo } from "./server/sites/repo/design-repo.js";
+  import { commitStudioChanges, withDesignRepo } from "./server/sites/repo/design-repo.js";
   import { recordDesignRevision } from "./server/sites/repo/record-revision.js";
   import { setDnaRepoSettings } from "./server/sites/repo/repo-name.js";
   import { getDesignRepoDir } from "./server/store/paths.js";
@@ -33,7 +33,7 @@ const WORKER = `
     async edit(n) {
       const pages = [0, 1].map((page) => "pages/" + name + "-" + page + ".html");
       for (const page of pages) await put(page, String(n));
-      await Promise.all(pages.map((page) => commitOpenEdits([page], "edit " + n, times)));
+      await Promise.all(pages.map((page) => commitStudioChanges([page], "edit " + n, times)));
       return pages;
     },
     async record(n) {

@@ -3,7 +3,7 @@ import { setTimeout as sleep } from "node:timers/promises";
 import { expect } from "vitest";
 import { git } from "../../../test/bench/index.js";
 import { openSharedRepo } from "./design-repo.fixture.js";
-import { commitOpenEdits, withDesignRepo } from "./design-repo.js";
+import { commitStudioChanges, withDesignRepo } from "./design-repo.js";
 import { buildWorker, readWork, runWorker } from "./storm-worker.fixture.js";
 
 const OPEN_PAGES = ["open/0.html", "open/1.html", "open/2.html"];
@@ -60,7 +60,7 @@ export async function runStorm({ ms, seed }: { ms: number; seed: number }) {
 
   await withDesignRepo(async () => undefined, TIMES);
   for (const [page, text] of last) expect(await shared.read(page)).toBe(text);
-  expect(await commitOpenEdits(OPEN_PAGES, "the last texts", TIMES)).toBe(true);
+  expect(await commitStudioChanges(OPEN_PAGES, "the last texts", TIMES)).toBe(true);
   for (const [page, text] of last) expect(await shared.published(page)).toBe(text);
   expect(await git(shared.dir, "status", "--porcelain", "--", "open", "theirs")).toBe("");
 

@@ -146,7 +146,9 @@ async function changesSince(
   const changedAssets = changedBundleAssets(record.assets, bundle.sha256);
   if (changedPages.length === 0 && changedAssets.length === 0) {
     const host = siteUrl.replace(/^https?:\/\//, "");
-    const way = isOlder ? " The design has changed since this export: export it again to include the changes." : "";
+    const way = isOlder
+      ? " The design has changed since this export: export it again to include the changes."
+      : "";
     throw refuse(`Nothing changed since the last deploy to ${host}.${way}`);
   }
   return { record, changedPages, changedAssets };

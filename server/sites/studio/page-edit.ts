@@ -3,7 +3,7 @@ import { parseStudioId, repoPathOf } from "../../../common/designs/repo-path.js"
 import { entryExists } from "../../lib/file-there.js";
 import { errorMessage } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
-import { commitOpenEdits, STUDIO_EDIT } from "../repo/design-repo.js";
+import { commitStudioChanges, STUDIO_EDIT } from "../repo/design-repo.js";
 import { DnaGitError } from "../repo/dna-git-error.js";
 import { dnaRepoDir } from "../repo/repo-designs.js";
 
@@ -29,7 +29,7 @@ export async function commitPageEdit({ designId, selector, page, files }: PageEd
   const where = page && page !== "index.html" ? ` ${page}` : "";
   const message = `${STUDIO_EDIT} ${location.client}/${location.design}${where}: ${selector}`;
   try {
-    return { committed: await commitOpenEdits(paths, message) };
+    return { committed: await commitStudioChanges(paths, message) };
   } catch (error) {
     if (error instanceof DnaGitError && error.code === "behind") {
       return { committed: false, reason: error.message };

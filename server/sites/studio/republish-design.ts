@@ -12,7 +12,7 @@ import { requirePublishBrain } from "../publish/publish-brain.js";
 import { joinAlerts, publishDesignToR2 } from "../publish/publish-design.js";
 import { type LiveVersion, listInShowcase, settleDesign, versionFields } from "../publish/settle-design.js";
 import { type TakenVersion, takeVersion } from "../publish/take-version.js";
-import { commitOpenEdits, STUDIO_EDIT, withDesignRepo } from "../repo/design-repo.js";
+import { commitStudioChanges, STUDIO_EDIT, withDesignRepo } from "../repo/design-repo.js";
 import { DnaGitError } from "../repo/dna-git-error.js";
 import { mergeDnaRecord } from "../repo/dna-record.js";
 import {
@@ -106,7 +106,7 @@ async function claimVersion(
   const name = `${location.client}/${location.design}`;
   let taken = await takeVersion(ctx, location.client);
   try {
-    await commitOpenEdits([repoPath], `${STUDIO_EDIT} ${name}`);
+    await commitStudioChanges([repoPath], `${STUDIO_EDIT} ${name}`);
     const upload = await withDesignRepo(async (repo) => {
       // Check this again, because the clone is another one if the user has switched to another organization.
       await assertPublishable(join(repo.dir, repoPath));

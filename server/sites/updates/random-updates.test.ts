@@ -8,7 +8,7 @@ import { createWorktree } from "../../agents/worktrees/worktrees.js";
 import { errorMessage } from "../../lib/log.js";
 import { publishPreview } from "../publish/publish-preview.js";
 import { writeText } from "../repo/design-repo.fixture.js";
-import { commitOpenEdits, withDesignRepo } from "../repo/design-repo.js";
+import { commitStudioChanges, withDesignRepo } from "../repo/design-repo.js";
 import { NeedsAgent } from "./needs-agent.js";
 import { openLiveSite } from "./updates.fixture.js";
 
@@ -86,7 +86,7 @@ it("loses no word that was published or saved, whatever fails in between", async
     const page = `${(await board.getCard(cardId))?.dnaRepoPath}/output/index.html`;
     await withDesignRepo(async () => undefined);
     await shared.write(page, withWord((await shared.read(page)) ?? "", word));
-    expect(await commitOpenEdits([page], `studio edit ${word}`)).toBe(true);
+    expect(await commitStudioChanges([page], `studio edit ${word}`)).toBe(true);
     expected.add(word);
   }
 

@@ -1,6 +1,6 @@
 import { CHIP_ID, type ChipFile, SKILL_FILE } from "../../../common/cowork/chip-package.js";
 import { isObject, parseJson } from "../../../common/json.js";
-import { type ChipText, chipPath, effectiveFiles, hasPackage, NO_FAMILY } from "./chip-text.js";
+import { type ChipText, chipPath, filesToSave, hasPackage, NO_FAMILY } from "./chip-text.js";
 
 const MAX_DERIVED_ID = 60;
 
@@ -47,7 +47,7 @@ export function checkSampleInput(input: string): string | null {
 
 export function chipProblem(id: string, text: ChipText): string | null {
   const summary = text.summary.trim();
-  const problem = validateChipDraft(id, text.label, effectiveFiles(text), summary);
+  const problem = validateChipDraft(id, text.label, filesToSave(text), summary);
   if (problem) return problem;
   if (!text.family) return NO_FAMILY;
   return summary && hasPackage(text) ? checkSampleInput(text.input) : null;

@@ -74,7 +74,7 @@ function isSameList<Entry>(
 export const chipPath = (typed: string) => typed.replaceAll("\\", "/").trim();
 
 /** Returns the files to save. A chip may consist of a sample request alone, and then the empty SKILL.md isn't saved. */
-export function effectiveFiles({ files, summary }: Pick<ChipText, "files" | "summary">): readonly ChipFile[] {
+export function filesToSave({ files, summary }: Pick<ChipText, "files" | "summary">): readonly ChipFile[] {
   const [only] = files;
   const isUnwritten =
     files.length === 1 && only && chipPath(only.path) === SKILL_FILE && only.content.trim() === "";
@@ -83,7 +83,7 @@ export function effectiveFiles({ files, summary }: Pick<ChipText, "files" | "sum
 
 /** Whether an agent can run the chip. Otherwise its author has to upload a sample of its output. */
 export function hasPackage(text: ChipText): boolean {
-  return text.dependsOn !== null || effectiveFiles(text).length > 0;
+  return text.dependsOn !== null || filesToSave(text).length > 0;
 }
 
 export const NO_FAMILY = "Choose the chip's family.";
@@ -101,7 +101,7 @@ export function draftOf(text: ChipText): ChipDraft {
       label: text.label.trim(),
       description: text.description.trim() || null,
     },
-    files: effectiveFiles(text).map(({ path, content }) => ({ path: chipPath(path), content })),
+    files: filesToSave(text).map(({ path, content }) => ({ path: chipPath(path), content })),
     sample: summary ? { summary, input: isObject(input) ? input : {} } : null,
     tools: text.tools,
     dependsOn: text.dependsOn,

@@ -21,10 +21,10 @@ import { Busy, StudioAsset } from "./studio-asset.js";
 import { canGenerate, emptyArgs, type StudioArgs } from "./studio-form.js";
 import {
   askAgain,
-  backToForm,
   GENERATE,
   generateAsset,
   openStudioWork,
+  returnToForm,
   studioDrafts,
   studioWork,
 } from "./studio-work.js";
@@ -60,7 +60,7 @@ export function StudioDialog({ onClose, initialCartridgeId, initialArgs }: Studi
   const isOver = item !== undefined && item.status !== "working";
   const close = () => {
     // The user has seen the result, so the dialog starts with the form next time.
-    if (isOver) backToForm();
+    if (isOver) returnToForm();
     onClose();
   };
   return (
@@ -86,7 +86,7 @@ export function StudioDialog({ onClose, initialCartridgeId, initialArgs }: Studi
             </>
           )}
           {isOver && (
-            <Button type="button" onClick={backToForm}>
+            <Button type="button" onClick={returnToForm}>
               Generate another
             </Button>
           )}

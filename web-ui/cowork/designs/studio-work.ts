@@ -99,6 +99,6 @@ function textsOf(record: unknown): Record<string, string> {
   return Object.fromEntries(entries.map(([name, text]) => [name, textOf(text)]));
 }
 
-export function backToForm(): void {
+export function returnToForm(): void {
   studioWork.change({ itemId: null });
 }

@@ -4,7 +4,7 @@ import { Button } from "../../kit/button.js";
 import { confirmDialog } from "../../kit/dialog-queue.js";
 import { longCall, server } from "../../kit/rpc.js";
 import { BranchMenu } from "./branch-menu.js";
-import { refreshBranch, runStepOnce, takeBackDiverged, useIsRunning } from "./git-steps.js";
+import { refreshBranch, runStepOnce, useIsRunning, withdrawDivergedNotice } from "./git-steps.js";
 
 const FETCH = "Fetch";
 const PULL = "Pull";
@@ -23,7 +23,7 @@ export function BranchToolbar({ sessionId, status, locked, unsavedPaths }: Branc
   const hasAllPushed = status.upstream !== null && ahead === 0;
   // Remove the notice about a diverged branch once everything is pushed, because the user may have pushed in a shell.
   useEffect(() => {
-    if (hasAllPushed) takeBackDiverged(sessionId);
+    if (hasAllPushed) withdrawDivergedNotice(sessionId);
   }, [sessionId, hasAllPushed]);
   const button = { type: "button", variant: "ghost", size: "sm", className: "px-1.5!" } as const;
   return (

@@ -44,7 +44,7 @@ export async function runStep<Answer extends Outcome>(
     if (answer.ok || answer.diverged) withdrawToast(key);
     if (answer.diverged) showDiverged(sessionId, answer.output);
     else if (!answer.ok) showToast(`${label} failed: ${answer.output || refusal}`, "error", { key });
-    else if (answer.diverged === false) takeBackDiverged(sessionId);
+    else if (answer.diverged === false) withdrawDivergedNotice(sessionId);
     if (answer.note) showToast(answer.note, "warn");
     return answer;
   } catch (error) {
@@ -71,7 +71,7 @@ function showDiverged(sessionId: string, sentence: string): void {
 }
 
 /** Removes the notice that the branch has diverged. Call this once that is no longer the case. */
-export function takeBackDiverged(sessionId: string): void {
+export function withdrawDivergedNotice(sessionId: string): void {
   withdrawToast(divergedKey(sessionId));
 }
 

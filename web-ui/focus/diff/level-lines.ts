@@ -14,7 +14,7 @@ interface Gap {
 
 const setGaps = StateEffect.define<readonly Gap[]>();
 
-/** Shows the gaps that `keepLevel` finds. Use it in the editor of the old text. */
+/** Shows the gaps that `alignUnchangedLines` finds. Use it in the editor of the old text. */
 export const levelGaps: Extension = StateField.define<{ gaps: readonly Gap[]; blocks: DecorationSet }>({
   create: () => ({ gaps: [], blocks: Decoration.none }),
   update(shown, { effects, newDoc }) {
@@ -56,7 +56,7 @@ class EmptyBlock extends WidgetType {
  * the library only aligns both texts after the next change. So this adds a gap of the same height to the old text. Use
  * it in the editor of the new text.
  */
-export function keepLevel(changes: readonly LineChange[], oldText: () => EditorView): Extension {
+export function alignUnchangedLines(changes: readonly LineChange[], oldText: () => EditorView): Extension {
   let last = "";
   return EditorView.updateListener.of(({ view, heightChanged }) => {
     if (!heightChanged) return;

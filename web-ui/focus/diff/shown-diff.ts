@@ -11,7 +11,7 @@ import { focusEditorTheme } from "../../shell/editor/theme.js";
 import { COLLAPSED, foldsByKeys } from "../editor/compare-view.js";
 import type { DiffStyle } from "./diff-style.js";
 import { foldUnchanged } from "./fold-unchanged.js";
-import { keepLevel, levelGaps } from "./level-lines.js";
+import { alignUnchangedLines, levelGaps } from "./level-lines.js";
 
 interface ShownDiffOptions {
   parent: HTMLElement;
@@ -71,7 +71,7 @@ export function showDiff(options: ShownDiffOptions): ShownDiff {
       extensions: [
         common,
         EditorView.contentAttributes.of({ "aria-label": "New text" }),
-        keepLevel(changes, () => merge.a),
+        alignUnchangedLines(changes, () => merge.a),
         extensions,
       ],
     },

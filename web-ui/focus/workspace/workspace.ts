@@ -56,7 +56,7 @@ export class Workspace extends KeptState<WorkspaceState> implements WorkspaceCon
   /** The files that were opened recently, the latest one first. */
   recent: readonly string[] = [];
   /** What to do with a file once its editor is visible, by path. */
-  private readonly wishes = new Map<string, RevealRequest>();
+  private readonly revealRequests = new Map<string, RevealRequest>();
   private readonly lastChanges = new Map<string, { line: number; at: number }>();
   /** A file whose next change will be scrolled into view. Null if there is none. */
   private awaited: string | null = null;
@@ -131,7 +131,7 @@ export class Workspace extends KeptState<WorkspaceState> implements WorkspaceCon
   openAt(path: string, line?: number, columns?: Columns): void {
     this.recent = [path, ...this.recent.filter((other) => other !== path)].slice(0, MAX_RECENT);
     this.followed = this.followed.filter((other) => other !== path);
-    this.wishes.set(path, {
+    this.revealRequests.set(path, {
       ...(line !== undefined && { line }),
       ...(columns && { columns }),
       isAsked: true,
@@ -154,12 +154,12 @@ export class Workspace extends KeptState<WorkspaceState> implements WorkspaceCon
 
   /** Must be called whenever an editor becomes visible. Does what was requested for its file. */
   readonly fulfil = (path: string): void => {
-    const request = this.wishes.get(path);
+    const request = this.revealRequests.get(path);
     const editor = this.buffers.editorOf(path);
     if (!editor || this.activeFile() !== path) return;
     this.change({ cursor: caretOf(editor.view.state) });
     if (!request) return;
-    this.wishes.delete(path);
+    this.revealRequests.delete(path);
     const { line, columns, flashFrom, isAsked } = request;
     if (flashFrom !== undefined) {
       // The file may have been opened for its changes long before the user looks at it, so the marks need the time of
@@ -312,7 +312,7 @@ export class Workspace extends KeptState<WorkspaceState> implements WorkspaceCon
     // Forget the changes of the previous turn, otherwise their marks would come back.
     this.dropGathered();
     this.changedAt.clear();
-    for (const [path, { isAsked }] of this.wishes) if (!isAsked) this.wishes.delete(path);
+    for (const [path, { isAsked }] of this.revealRequests) if (!isAsked) this.revealRequests.delete(path);
     this.change({ livePaths: new Set() });
     if (state === "working") return;
     this.change({ follow: nextFollowMode(this.get().follow, "turn-ended") });
@@ -354,8 +354,8 @@ export class Workspace extends KeptState<WorkspaceState> implements WorkspaceCon
       const { sessionId } = this;
       const before = await server.focus.files.readSnapshot.query({ sessionId, path, ref: "turn" });
       // Don't mark the changes if the turn has ended in the meantime.
-      if (!this.wishes.has(path) && this.changedAt.has(path))
-        this.wishes.set(path, { flashFrom: before.content ?? "", isAsked: false });
+      if (!this.revealRequests.has(path) && this.changedAt.has(path))
+        this.revealRequests.set(path, { flashFrom: before.content ?? "", isAsked: false });
       this.fulfil(path);
     } catch {
       // The file is shown anyway, but without marks.

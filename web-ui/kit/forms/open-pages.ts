@@ -38,7 +38,7 @@ export function dropCopy(): void {
  * long as it runs, so a copy whose lock is free is from a crashed page. `read` returns what is unsaved. Returns a
  * function that updates the copy at once.
  */
-export function copyForCrash(read: () => string): () => boolean {
+export function copyUnsavedTexts(read: () => string): () => boolean {
   const copyNow = () => copy(read());
   const untilItsEnd = () => new Promise<never>(() => setInterval(copyNow, COPY_MS));
   locks()

@@ -1,6 +1,6 @@
 import { isObject, parseJson } from "../../../common/json.js";
 import { pageStorage } from "../page-storage.js";
-import { copyForCrash, dropCopy, takeCrashed } from "./open-pages.js";
+import { copyUnsavedTexts, dropCopy, takeCrashed } from "./open-pages.js";
 import { watchPageEnd } from "./page-end.js";
 
 /** Something unsaved that the browser keeps when the page closes or reloads. */
@@ -188,7 +188,7 @@ export const crashesRead = takeCrashed().then((copies) => {
 });
 
 if (typeof window !== "undefined") {
-  const copyNow = copyForCrash(() => {
+  const copyNow = copyUnsavedTexts(() => {
     const shared = unsaved().filter((left) => isShared(left) || left.isForCrash);
     return shared.length > 0 ? JSON.stringify(shared) : "";
   });

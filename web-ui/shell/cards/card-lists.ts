@@ -6,7 +6,7 @@ import { useReadFailure } from "../../kit/read-failure.js";
 import { largeAnswer, queryClient, type RpcInputs, rpc } from "../../kit/rpc.js";
 import { pageCache } from "../page-cache.js";
 import { useChanges } from "./change-store.js";
-import { applyCardChanges, mergeCards, shareCards } from "./merge-cards.js";
+import { applyCardChanges, mergeCards, reuseUnchangedCards } from "./merge-cards.js";
 import type { ListedCard } from "./types.js";
 
 /*
@@ -87,9 +87,11 @@ function useCardQuery(query: CardQuery | null, pollMs?: number) {
   });
 }
 
-/** Adapts `shareCards` to the query cache, which passes values without their type. */
+/** Adapts `reuseUnchangedCards` to the query cache, which passes values without their type. */
 function shareLists(before: unknown, after: unknown): unknown {
-  return Array.isArray(after) ? shareCards(Array.isArray(before) ? before : undefined, after) : after;
+  return Array.isArray(after)
+    ? reuseUnchangedCards(Array.isArray(before) ? before : undefined, after)
+    : after;
 }
 
 /**

@@ -1,5 +1,11 @@
 import { describe, expect, it } from "vitest";
-import { applyCardChanges, type CardChange, mergeCards, type PlacedCard, shareCards } from "./merge-cards.js";
+import {
+  applyCardChanges,
+  type CardChange,
+  mergeCards,
+  type PlacedCard,
+  reuseUnchangedCards,
+} from "./merge-cards.js";
 
 /** "a:review@3" is card a in Review, updated at time 3. Cards are created in the order of their letters. */
 function card(text: string): PlacedCard {
@@ -31,15 +37,15 @@ describe("mergeCards", () => {
   });
 });
 
-describe("shareCards", () => {
+describe("reuseUnchangedCards", () => {
   it("returns the same list if nothing has changed, otherwise reuses the unchanged cards in their new order", () => {
     const before = Array.from({ length: 2000 }, (_, n) => ({ id: `c${n}`, tags: ["x"], title: `Card ${n}` }));
-    expect(shareCards(before, structuredClone(before))).toBe(before);
+    expect(reuseUnchangedCards(before, structuredClone(before))).toBe(before);
 
     const after = structuredClone(before);
     after.unshift({ id: "new", tags: [], title: "New" });
     after.splice(5, 1, { id: "c4", tags: ["x"], title: "Renamed" });
-    const shared = shareCards(before, after);
+    const shared = reuseUnchangedCards(before, after);
     expect(shared.map(({ title }) => title)).toEqual(after.map(({ title }) => title));
     expect(shared.filter((one) => !before.includes(one)).map(({ id }) => id)).toEqual(["new", "c4"]);
   });

@@ -22,7 +22,7 @@ export type CardChange<Card extends PlacedCard = PlacedCard> =
  * Returns a poll's result, but reuses the old object of every card that hasn't changed, so that it doesn't render
  * again. Returns the old list if nothing has changed.
  */
-export function shareCards<Card extends { id: string }>(
+export function reuseUnchangedCards<Card extends { id: string }>(
   before: readonly Card[] | undefined,
   after: readonly Card[],
 ): readonly Card[] {

@@ -15,9 +15,9 @@ export async function inMapThread<Name extends keyof MapTasks>(
   ...input: Parameters<MapTasks[Name]>
 ): Promise<ReturnType<MapTasks[Name]>>;
 export async function inMapThread(mapTask: keyof MapTasks, ...input: unknown[]): Promise<unknown> {
-  const { mapThread, performHere } = await import("./map-thread.js");
+  const { mapThread, performMapTask } = await import("./map-thread.js");
   const call: MapCall = { mapTask, input };
-  if (!mapThread) return performHere(call);
+  if (!mapThread) return performMapTask(call);
   const first = await perform(mapThread, call, PATIENCE_MS);
   const done = first ?? (await perform(mapThread, { ...call, leavesPatterns: true }));
   return done?.answer;

@@ -20,11 +20,11 @@ export interface MapCall {
  */
 export const mapThread = import.meta.url.endsWith(".js") ? new URL(import.meta.url) : null;
 
-export function performHere({ mapTask, input }: MapCall): unknown {
+export function performMapTask({ mapTask, input }: MapCall): unknown {
   return Reflect.apply(MAP_TASKS[mapTask], null, input);
 }
 
 if (!isMainThread && workerData?.mapTask) {
   if (workerData.leavesPatterns) ignorePatterns();
-  parentPort?.postMessage(performHere(workerData));
+  parentPort?.postMessage(performMapTask(workerData));
 }

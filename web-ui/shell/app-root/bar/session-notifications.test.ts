@@ -1,6 +1,6 @@
 import { afterEach, expect, it, vi } from "vitest";
 import { notifySessionTransitions } from "./session-notifications.js";
-import { newsOfSessions } from "./spoken-sessions.js";
+import { describeSessionChanges } from "./spoken-sessions.js";
 
 const shown: string[] = [];
 const pressed: (() => void)[] = [];
@@ -90,7 +90,7 @@ it("describes what changed for the project's cards, including an agent that star
     ...{ a: asking, b: { state: "review" }, c: { state: "failed" }, d: asking, e: { state: "paused" } },
     f: running,
   };
-  expect(newsOfSessions(last, next, (id) => `Card ${id}`)).toEqual([
+  expect(describeSessionChanges(last, next, (id) => `Card ${id}`)).toEqual([
     "Card a needs input",
     "Card b is ready for review",
     "Card c failed",

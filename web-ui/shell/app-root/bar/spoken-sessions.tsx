@@ -17,7 +17,7 @@ const news: Partial<Record<string, string>> = {
 };
 
 /** Describes what has changed for a project's cards since the last check, in one sentence per card. */
-export function newsOfSessions(
+export function describeSessionChanges(
   previous: SessionStates,
   sessions: SessionStates,
   titleOf: (taskId: string) => string,
@@ -50,7 +50,7 @@ export function SpokenSessions({ project, sessions, cards, openCard }: SpokenSes
     known.current = { project, sessions: Object.fromEntries(named) };
     if (last?.project !== project) return;
     const others = Object.fromEntries(named.filter(([taskId]) => taskId !== openCard));
-    const sentences = newsOfSessions(last.sessions, others, (taskId) => titles.get(taskId) ?? taskId);
+    const sentences = describeSessionChanges(last.sessions, others, (taskId) => titles.get(taskId) ?? taskId);
     if (sentences.length > 0) setText(sentences.join(". "));
   });
   useEffect(() => {
