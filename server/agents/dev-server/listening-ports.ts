@@ -30,7 +30,7 @@ export async function detectUrlFromPorts(pid: number): Promise<string | null> {
   return port === null ? null : `http://localhost:${port}`;
 }
 
-/** Returns the lowest port in the output of `lsof`. Null if there is none. */
+/** Returns the lowest port in the output of `lsof`, except those of a debugger. Null if there is none. */
 export function lowestPort(listing: string): number | null {
   const ports = [...listing.matchAll(/:(\d+) \(LISTEN\)/g)].map(([, port]) => Number(port));
   const [lowest] = ports.filter((port) => !DEBUGGER_PORTS.has(port)).sort((a, b) => a - b);

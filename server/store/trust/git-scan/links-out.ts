@@ -14,7 +14,10 @@ import type { GitFolders } from "./git-folders.js";
 const ONLY_READ = new Set(["objects", "hooks"]);
 const MODULES = "modules";
 
-/** What git writes in common commands. If one of these becomes a link later, the folder must be scanned again. */
+/**
+ * The files and folders that common git commands write. If one of them becomes a link later, the folder must be scanned
+ * again.
+ */
 const OFTEN_WRITTEN = [
   ...["FETCH_HEAD", "ORIG_HEAD", "COMMIT_EDITMSG", "MERGE_MSG", "HEAD", "index", "packed-refs", "config"],
   ...["logs", "logs/HEAD", "logs/refs", "logs/refs/heads", "refs", "refs/heads", "refs/remotes"],

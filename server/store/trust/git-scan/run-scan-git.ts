@@ -26,7 +26,9 @@ const NO_FILE = join(tmpdir(), randomUUID());
 
 const GIT_CALL_MS = 3_000;
 const MAX_OUTPUT_BYTES = 16 * 1024 * 1024;
-/** More than for other commands, because the listing of an index has a line for each file of the repository. */
+/**
+ * A higher limit than for other commands, because the listing of an index has a line for each file of the repository.
+ */
 export const MAX_INDEX_BYTES = 256 * 1024 * 1024;
 
 /**
