@@ -7,8 +7,8 @@ it.each<[string, Parameters<typeof isTurnOpen>[0], boolean]>([
   ["was never told anything", { state: "paused", isMarked: true }, false],
   // Earlier versions also paused agents that had finished, if their cards stayed in progress.
   ["was paused by an earlier version", { state: "paused" }, false],
-  ["was left at work by an earlier version", { state: "running" }, true],
-  ["was through in an earlier version", { state: "review" }, false],
+  ["an earlier version left working", { state: "running" }, true],
+  ["had finished in an earlier version", { state: "review" }, false],
 ])("checks whether the turn of an agent that %s is open", (_, session, isOpen) => {
   expect(isTurnOpen(session)).toBe(isOpen);
 });

@@ -77,7 +77,7 @@ it.each<[string, () => Promise<string>, (id: string) => Promise<unknown>]>([
     },
   ],
   [
-    "a plan of before that is published, until the next start",
+    "an old plan that is published, until the next start",
     () => make({ ...plan, output: { ...plan.output, publishedUrl: "https://a.example" } }),
     restart,
   ],

@@ -126,7 +126,7 @@ it.each<[string, Scene, { code?: number; changes?: string[]; lines: string[] }]>
     },
   ],
   [
-    "tells of a prompt that did not arrive",
+    "reports a prompt that the agent didn't get",
     { words: ["prompt=Go on"], answers: { "session.sendText": { delivered: false } } },
     {
       changes: ["session.sendText"],
@@ -173,7 +173,7 @@ it.each<[string, Scene, { code?: number; changes?: string[]; lines: string[] }]>
     { code: 1, changes: ["session.resume"], lines: ["Not started. Card a1b2c stays where it is."] },
   ],
   [
-    "starts beside a colleague's agent when that is meant",
+    "starts in addition to a colleague's agent if the user wants that",
     {
       tmux: [false, true],
       answers: { "session.resume": elsewhere },

@@ -36,7 +36,7 @@ it.each([
     "parked",
     "card is back in the backlog; someone may return to it",
   ],
-  ["a card at work", {}, "active", "card is in in-progress"],
+  ["a card whose agent works", {}, "active", "card is in in-progress"],
 ])("judges the record of %s", (_, more, verdict, reason) => {
   expect(classifySessionRecord({ ...facts, ...more })).toMatchObject({ verdict, reason });
 });

@@ -69,7 +69,11 @@ it.each<[string, (cardId: string) => Promise<unknown>, string]>([
   ["has finished", (id) => sessions.endTurn(id, "review"), ""],
   ["is known by nobody", (id) => sessions.remove(id), ""],
   ["has crashed", (id) => sessions.beginTurn(id).then(() => sessions.setState(id, "failed")), stopped],
-  ["was paused at work", (id) => sessions.beginTurn(id).then(() => sessions.setState(id, "paused")), stopped],
+  [
+    "was paused while it worked",
+    (id) => sessions.beginTurn(id).then(() => sessions.setState(id, "paused")),
+    stopped,
+  ],
   ["was stopped by Escape", (id) => breakOff(id).then(live), still],
   [
     "has reached a limit",
@@ -86,9 +90,13 @@ it.each<[string, (cardId: string) => Promise<unknown>, string]>([
     "",
   ],
   ["was stopped by Escape and has ended since", breakOff, stopped],
-  ["was slow to say that it is through", (id) => breakOff(id).then(() => sessions.endTurn(id, "review")), ""],
   [
-    "said so at the moment in which it was looked at",
+    "was slow to report that it has finished",
+    (id) => breakOff(id).then(() => sessions.endTurn(id, "review")),
+    "",
+  ],
+  [
+    "reported so while it was being checked",
     async (id) => {
       await sessions.beginTurn(id);
       await sessions.endTurn(id, "review");
@@ -156,7 +164,7 @@ it.each<[string, () => Promise<unknown>, RegExp]>([
     /README\.md\)\. .*Ask the user to commit or stash them, then complete again\.$/,
   ],
   [
-    "commits of their own beside a colleague's",
+    "their own commits next to a colleague's",
     async () => {
       await commit(repo, { "own.txt": "own" });
       const colleague = await makeColleague(repo);

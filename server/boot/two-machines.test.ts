@@ -203,7 +203,7 @@ describe("an agent at work on another machine", () => {
       "This machine has no work of this card",
     ],
     [
-      "completes it, who had completed it before it was taken up again",
+      "completes it, and had already completed it before it was continued",
       async () => {
         await completedBefore();
         return b.app.session.approve({ slug, taskId: cardId });
@@ -211,7 +211,7 @@ describe("an agent at work on another machine", () => {
       "This machine has no work of this card",
     ],
     [
-      "deletes it, who had completed it before it was taken up again",
+      "deletes it, and had completed it before it was continued",
       async () => {
         await completedBefore();
         return b.app.board.deleteCard({ slug, cardId });

@@ -404,7 +404,7 @@ it("an interrupted start leaves the card to a colleague who has started it since
 it.each<[string, (cardId: string) => Promise<unknown>, string | null]>([
   ["nobody has touched", async () => undefined, null],
   [
-    "somebody has put back",
+    "somebody has moved back",
     (cardId) => b.app.board.moveCard({ slug, cardId, toColumnId: "backlog" }),
     "put back into the backlog",
   ],

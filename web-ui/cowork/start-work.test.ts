@@ -6,9 +6,13 @@ const EMPTY = { brief: "", site: "" };
 const drafts = new DraftKind<typeof EMPTY>("start-work-test");
 
 it.each<[string, { typed?: Partial<typeof EMPTY>; fails?: boolean }, Partial<typeof EMPTY>]>([
-  ["is empty once the work has begun", {}, {}],
-  ["stays whole when somebody has gone on in it", { typed: { site: "next" } }, { brief: "a", site: "next" }],
-  ["stays as it was when nothing has begun", { fails: true }, { brief: "a", site: "old" }],
+  ["is discarded once the work has started", {}, {}],
+  [
+    "stays complete if somebody has continued typing",
+    { typed: { site: "next" } },
+    { brief: "a", site: "next" },
+  ],
+  ["stays as it was if nothing was started", { fails: true }, { brief: "a", site: "old" }],
 ])("what is typed into a form %s", async (name, { typed, fails }, left) => {
   const form = drafts.entryOf(name);
   form.follow(EMPTY);

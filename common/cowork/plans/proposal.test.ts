@@ -7,7 +7,7 @@ const proposal = (overview: string, approach = "") =>
 it.each([
   ["nothing after other facts or blanks", proposal("two for one "), null],
   ["nothing of a text that was taken away", proposal(""), null],
-  ["a text that was written anew", proposal("three for one", "Bright"), "former"],
+  ["a text that was written again", proposal("three for one", "Bright"), "former"],
   ["a text that came later", proposal("two for one", "Bright"), "added"],
 ])("asks to polish %s again", (_, draft, expected) => {
   expect(unpolishedWording(draft, wordingOf(proposal("two for one")))).toBe(expected);

@@ -17,7 +17,7 @@ it.each([
     positionAt(24, 57, 1318, 695, true),
   ],
   [
-    "maximised, with a place to return to",
+    "maximised, with a position to return to",
     positionAt(-1920, 0, 1000, 600, true),
     positionAt(183, 73, 1000, 600, true),
   ],

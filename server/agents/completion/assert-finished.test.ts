@@ -66,7 +66,7 @@ describe("what an agent is doing before its card is completed", () => {
     ["one that works again", "working", limited, "works"],
     ["output after an answer", "busy", { state: "review", turn: "over" }, null],
     ["output of an agent without hooks", "busy", { claudeSessionId: null }, "works"],
-    ["an agent without hooks that stands still", "still", { claudeSessionId: null }, null],
+    ["an idle agent without hooks", "still", { claudeSessionId: null }, null],
   ])("%s", async (_, screen, session, doing) => {
     const { terminalManager, cardSession } = makeAgent(screen, session);
     expect(await whatAgentDoes({ terminalManager }, cardSession)).toEqual(doing);

@@ -146,7 +146,7 @@ describe("localOrderBugLog", () => {
       ),
     ],
     [
-      "is written anew in the local order when a row changed",
+      "is written again in the local order if a row has changed",
       local,
       [{ id: "a" }, { id: "b", fix: "2" }, { id: "z", fix: "1" }],
       `${JSON.stringify({ version: 1, bugs: [{ id: "z", fix: "1" }, { id: "b", fix: "2" }, { id: "a" }] }, null, 4)}\n`,

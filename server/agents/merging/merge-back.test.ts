@@ -336,7 +336,7 @@ describe("mergeAndCleanWorktree", () => {
 
   it.each([
     ["a branch", "checkout --quiet -b work"],
-    ["a branch that went on", "commit --quiet --allow-empty -m on"],
+    ["a branch with a newer commit", "commit --quiet --allow-empty -m on"],
     ["a branch without commits", "checkout --quiet --orphan work"],
   ])("doesn't overwrite ignored files when a card without a base is merged into %s", async (_, command) => {
     const card = await makeCard({ files: { "a.txt": "a" } });

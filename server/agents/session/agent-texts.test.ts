@@ -9,7 +9,7 @@ const REMINDER =
 
 it.each<[string, Partial<EarlierWork["known"]>, Partial<EarlierWork>, Partial<AgentRequest>, boolean]>([
   ["worked on it, and keeps no conversation", { isTurnOpen: true }, {}, {}, true],
-  ["was cut off before it could read this itself", {}, { owed: [`${REMINDER}\n\nDo it.`] }, {}, true],
+  ["was interrupted before it could read this itself", {}, { owed: [`${REMINDER}\n\nDo it.`] }, {}, true],
   ["never worked on it", {}, {}, {}, false],
   ["completed it", { isTurnOpen: true, isCompleted: true }, {}, {}, false],
   [

@@ -11,26 +11,20 @@ const changed = { isPromptChanged: true };
 it.each<[string, Partial<KnownWork>, string, string, string]>([
   ["has never worked here", { conversation: "gone" }, "new: prompt", "asked", "new: prompt"],
   [
-    "was cut off before it was told anything",
+    "was interrupted before it got any text",
     { conversation: "unspoken" },
     "new: prompt",
     "new: owed",
     "new: owed",
   ],
   [
-    "was cut off so, and its prompt was changed",
+    "was interrupted like that, and its prompt was changed",
     { conversation: "unspoken", ...changed },
     ...(["new: prompt", "new: prompt", "new: prompt"] as const),
   ],
   ["worked in another folder", { hasMoved: true, ...atWork }, "new: prompt", "asked", "same: continue"],
   ["was completed", { isCompleted: true, ...atWork }, "new: prompt", "same: nothing", "same: nothing"],
-  [
-    "has another prompt by now",
-    { ...changed, ...atWork },
-    "same: prompt",
-    "same: continue",
-    "same: continue",
-  ],
+  ["has another prompt now", { ...changed, ...atWork }, "same: prompt", "same: continue", "same: continue"],
   [
     "has another prompt than it was to be given",
     { ...changed, isPromptOwed: true, isOwed: true },

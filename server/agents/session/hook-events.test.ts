@@ -174,7 +174,7 @@ describe("ingestHookEvent", () => {
       { state: "review", columnId: "backlog" },
     ],
     [
-      "a short answer beside a card in Review is over as well",
+      "a short answer also ends if the card is in Review",
       { card: { columnId: "review" }, event: { event: "Stop" } },
       { state: "review", columnId: "review" },
     ],

@@ -54,7 +54,7 @@ describe("the data directory of the earlier name", () => {
 
   it.each([
     ["goes on with its worktrees, sessions and conversations", false],
-    ["does so as well where the move was cut off", true],
+    ["also does so if the move was interrupted", true],
   ])("%s", async (_, isInterrupted) => {
     const repo = await makeRepo({ sandbox });
     await git(repo, "worktree", "add", "-q", join(old(), "worktrees", "a1"), "-b", "plenara/a1");
@@ -113,8 +113,8 @@ describe("the data directory of the earlier name", () => {
 });
 
 it.each([
-  ["moves to an empty place", { "tmp-images/a.png": "" }, true],
-  ["stays beside blueprints", { "b.json": "{}" }, false],
+  ["moves if there are no blueprints yet", { "tmp-images/a.png": "" }, true],
+  ["stays if there are blueprints", { "b.json": "{}" }, false],
 ])("the folder of designs %s", async (_, present, isMoved) => {
   const [designs, blueprints] = [join(sandbox.dataDir, "designs"), join(sandbox.dataDir, "blueprints")];
   put(designs, { "a.json": "{}" });

@@ -108,7 +108,7 @@ describe("removing a worktree", () => {
       "work of part is only there",
     ],
     [
-      "an agent at work, whatever its session is called",
+      "an agent that works, whatever its session is called",
       () => ctx.terminalManager.spawn("focus-x", "sleep", ["60"], { cwd: tree, useTmux: true }),
       "has an agent at work in it",
     ],

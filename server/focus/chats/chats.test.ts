@@ -86,7 +86,7 @@ describe("a side chat with an agent", () => {
     ],
     ["goes on under a new id", () => steerAgent(sandbox.agentDir, { newIdAtResume: true }), true],
     [
-      "begins anew when its conversation was deleted, and is told what was said in it",
+      "starts over if its conversation was deleted, and gets its text",
       async (_, claudeSessionId) => rmSync((await findTranscriptById(claudeSessionId)) ?? ""),
       false,
     ],

@@ -11,7 +11,7 @@ const AHEAD = 8 * 60;
 it.each<[string, (number | "work" | "refresh")[], number]>([
   ["nine hours of sleep, then at once the end", ["work", NIGHT], 6],
   ["an hour's lunch", ["work", 60, "work"], 12],
-  ["a look at the result elsewhere", ["work", 20, "work"], 32],
+  ["a short pause to check the result elsewhere", ["work", 20, "work"], 32],
   ["nine hours of sleep", ["work", NIGHT, "work"], 12],
   ["a clock that is ahead for a moment", ["work", AHEAD, "refresh", -AHEAD, "work"], 12],
   ["a clock that is set back", ["work", -AHEAD, "work"], 12],

@@ -51,7 +51,7 @@ describe("changes in a folder", () => {
       ["add new"],
     ],
     [
-      "a save that puts another file in its place",
+      "a save that replaces it with another file",
       async (folder) => {
         await writeFile(join(folder, "a.txt.tmp"), "2");
         await rename(join(folder, "a.txt.tmp"), join(folder, "a.txt"));
@@ -148,8 +148,8 @@ describe("changes in a folder", () => {
 
 describe("the state of the repository", () => {
   it.each<[string, (folder: string) => Promise<unknown>]>([
-    ["begun in the folder", (folder) => git(folder, "init", "-q")],
-    ["begun above it", (folder) => git(join(folder, ".."), "init", "-q")],
+    ["created in the folder", (folder) => git(folder, "init", "-q")],
+    ["created above it", (folder) => git(join(folder, ".."), "init", "-q")],
     [
       "filled in later",
       async (folder) => {

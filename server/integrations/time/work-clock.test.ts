@@ -173,7 +173,7 @@ it.each<[string, (card: Paused) => Promise<void>, number]>([
     75,
   ],
   [
-    "a night after finished work was taken up again by hand",
+    "a night after somebody continued finished work by hand",
     async ({ cardId, check }) => {
       await app.board.moveCard({ slug, cardId, toColumnId: "review" });
       await (await ctx.getSessionManager(slug)).setState(cardId, "review");

@@ -98,7 +98,7 @@ describe("convertLegacyBlueprints", () => {
       },
     ],
     [
-      "in whose place others lie",
+      "whose new path already exists",
       { "system-design-shop.json": jsonOf(), "SYSTEM-DESIGN-shop.md": MD, [`${DIR}/shop.md`]: "mine" },
       { "SYSTEM-DESIGN-shop.md": `${DIR}/shop.md already exists; left in place rather than overwriting it` },
     ],

@@ -35,7 +35,12 @@ it.each<[string, string, number | undefined, string]>([
   ["the first that can go on", "a passed, b skipped, c pending after:a after:b, d pending", undefined, "c"],
   ["one that failed", "a failed, b pending after:a", undefined, "a"],
   ["one whose lease has ended", "a running until:2026-03-01T00:00:00Z by:Ann", undefined, "a"],
-  ["a later one, while somebody is at work", `a running until:${LATER} by:Ann, b pending`, undefined, "b"],
+  [
+    "a later one, while somebody works on the first",
+    `a running until:${LATER} by:Ann, b pending`,
+    undefined,
+    "b",
+  ],
   [
     "none of another machine",
     `a running until:${LATER} by:Ann, b pending after:a`,

@@ -42,10 +42,10 @@ describe("a page of a live site", () => {
 
   const text = "<p>noindex</p>".repeat(9);
   it.each([
-    ["packed though nobody asked", "gzip", gzipSync(text), text],
-    ["packed another way", "br", brotliCompressSync(text), text],
-    ["a packed file", undefined, gzipSync(text), text],
-    ["a packed file that was packed again", "gzip", gzipSync(gzipSync(text)), text],
+    ["compressed although nobody asked", "gzip", gzipSync(text), text],
+    ["compressed in another way", "br", brotliCompressSync(text), text],
+    ["a compressed file", undefined, gzipSync(text), text],
+    ["a compressed file that was compressed again", "gzip", gzipSync(gzipSync(text)), text],
     [
       "much, of which the beginning is enough",
       undefined,
@@ -53,13 +53,13 @@ describe("a page of a live site", () => {
       "a".repeat(MAX_BODY_BYTES),
     ],
     [
-      "more than fits, packed",
+      "more than fits, compressed",
       "gzip",
       gzipSync(Buffer.alloc(90 * 1024 * 1024, "a")),
       "a".repeat(MAX_BODY_BYTES),
     ],
-    ["packed and cut off", "gzip", gzipSync(text).subarray(0, 30), null],
-    ["packed in an unknown way", "zstd", Buffer.from("?"), null],
+    ["compressed and incomplete", "gzip", gzipSync(text).subarray(0, 30), null],
+    ["compressed in an unknown way", "zstd", Buffer.from("?"), null],
   ])("can be %s", async (_, packing, bytes, expected) => {
     const answer = await withSites((net) => {
       sites.pages[HOME] = (_request, response) => {

@@ -48,7 +48,7 @@ describe("a deploy", () => {
 
   it.each<[string, Partial<DeployFacts>, DeployState, string?]>([
     ["at work", { agent: atWork }, "running"],
-    ["at work again, after its record", { agent: atWork, record: valid }, "running"],
+    ["working again, after its record", { agent: atWork, record: valid }, "running"],
     ["with a record", { agent: { ...agent, isAlive: true }, record: valid }, "done"],
     ["whose card is gone with its worktree", { columnId: null, agent: null, record: valid }, "done"],
     ["that has asked something", { agent: { ...agent, isAlive: true } }, "waiting"],

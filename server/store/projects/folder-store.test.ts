@@ -52,7 +52,7 @@ describe("FolderStore", () => {
       ["low:-:2", "mid2:top:1", "mid:top:0", "side:-:1", "top:-:0"],
     ],
     [
-      "to a place among its siblings",
+      "to a position among its siblings",
       "mid2",
       "top",
       0,

@@ -151,7 +151,7 @@ describe("changes of a record", () => {
       { turn: "over", state: "review", leftRunning: work },
     ],
     [
-      "that this still runs after a turn that was broken off",
+      "that this still runs after an interrupted turn",
       [
         (on) => on.setBackgroundWork("a", work),
         (on) => on.beginTurn("a"),

@@ -22,7 +22,7 @@ it.each([
     { id: "5", name: "A", prompt: "B", options: { planMode: true }, skills: [] },
   ],
   [
-    "options besides older settings",
+    "options next to older settings",
     { id: "a", options: { model: "m" }, autoReview: true, group: null, skills: ["s"] },
     { id: "a", name: "", prompt: "", options: { model: "m" }, skills: ["s"] },
   ],

@@ -51,7 +51,7 @@ describe("the prompt of a mail", () => {
       `TASK (Reply): ${usual}\n\n${head}${ids}\n> ATTACHMENTS (downloaded to /data/t): logo.png, (unnamed)${body}`,
     ],
     [
-      "says which attachments did not arrive",
+      "lists the attachments that are missing",
       withAttachments(mailRow({ attachments: [logo] }), "/data/t", ["logo.png: Gone"]),
       `TASK (Reply): ${usual}\n\n${head}${ids}\n> ATTACHMENTS (downloaded to /data/t): logo.png\n> NOT DOWNLOADED (open in Gmail to access): logo.png: Gone${body}`,
     ],
@@ -72,7 +72,7 @@ describe("the prompt of a mail", () => {
       "Mine",
     ],
     [
-      "is written anew for another type",
+      "is written again for another type",
       withType(mailRow({}, { prompt: "Mine", isPromptEdited: true }), "custom"),
       `TASK (Custom): ${usual}\n\n${head}${ids}${body}`,
     ],

@@ -42,7 +42,7 @@ it.each<[string, Partial<BarSituation>, string[]]>([
     { isFocusManaged: true, columnId: "review", sessionState: "paused" },
     ["start"],
   ],
-  ["that was put back into Backlog", { sessionState: "paused" }, ["start", "resume", "finish", "design"]],
+  ["that was moved back to Backlog", { sessionState: "paused" }, ["start", "resume", "finish", "design"]],
 ])("shows the right buttons for a card %s", (_, change, shown) => {
   const { session, ...controls } = barControls({ ...backlog, ...change });
   const names = Object.entries({ ...controls, ...(session && { [session]: true }) })
@@ -64,7 +64,7 @@ it.each<[string, string, Partial<CardSession>, ShownStatus, ReturnType<typeof le
     null,
   ],
   [
-    "is through",
+    "has finished",
     "review",
     { state: "review" },
     ["Review", "review", "Awaiting review", "neutral"],

@@ -44,7 +44,7 @@ describe("leaving a dialog with drafts", () => {
   });
 
   it.each<[string, () => Promise<unknown>, number]>([
-    ["nothing when the save under way is through", async () => {}, 0],
+    ["nothing if the running save succeeds", async () => {}, 0],
     ["when that save is refused", () => Promise.reject(new Error("No")), 1],
     ["when that save left something out", async () => false, 1],
   ])("asks %s", async (_, answer, asked) => {

@@ -27,7 +27,7 @@ describe("joinVerdict", () => {
     ["a clone of it in another form", shop, folder("ssh://git@host.test/shop"), {}, "/code/shop", false],
     ["any folder for a project without an address", unshared, folder(null), {}, "/code/shop", false],
     ["no folder at all", shop, browseOnly, {}, "", false],
-    ["a free place to clone into", shop, clone, { target: free }, "/code/shop", true],
+    ["a free folder to clone into", shop, clone, { target: free }, "/code/shop", true],
     ["the clone that is there", shop, clone, { target: { exists: true, origin: URL } }, "/code/shop", false],
     ["the designs, whose folder the app keeps", designs, clone, {}, "vediza-dav", false],
     ["the designs again", designs, folder(null), { local: here("/data/designs") }, "vediza-dav", false],

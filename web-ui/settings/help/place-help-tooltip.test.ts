@@ -15,7 +15,7 @@ it.each([
   ["held in the window", rect(100, 780), wide, { left: 212, top: 372 }],
   ["left of it near the right edge", rect(1100, 50), wide, { left: 728, top: 50 }],
   ["below it in a narrow window", rect(100, 50), narrow, { left: 100, top: 102, isAbove: false }],
-  ["above it where below is no room", rect(100, 600), narrow, { left: 100, top: 168, isAbove: true }],
+  ["above it if there is no room below", rect(100, 600), narrow, { left: 100, top: 168, isAbove: true }],
 ])("places a text %s", (_, area, window, expected) => {
   expect(placeHelpTooltip(area, window)).toMatchObject(expected);
 });

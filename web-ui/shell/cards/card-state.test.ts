@@ -55,7 +55,7 @@ describe("statusLine", () => {
       "running",
     ],
     ["a look", { session: did("Read") }, "At it", "review"],
-    ["an agent that has not begun", { session: running }, "Thinking...", "running"],
+    ["an agent that hasn't started", { session: running }, "Thinking...", "running"],
     [
       "one helper",
       { session: session({ backgroundWork: { ...work, count: 1 } }) },
@@ -102,7 +102,7 @@ describe("statusLine", () => {
       "neutral",
     ],
     [
-      "one that has reached a limit besides",
+      "one that has also reached a limit",
       {
         session: session({
           ...{ state: "review", leftRunning: { ...work, count: 1, shellOnly: true } },
@@ -124,7 +124,7 @@ describe("statusLine", () => {
       "warn",
     ],
     [
-      "an agent that never says that it is through",
+      "an agent that never reports that it has finished",
       { session: session({ state: "review", claudeSessionId: null }) },
       "Stands still: done, or it has a question",
       "neutral",

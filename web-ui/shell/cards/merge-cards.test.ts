@@ -65,7 +65,7 @@ describe("applyCardChanges", () => {
 
   it.each([
     [
-      "a card at its place among all",
+      "a card at its position among all cards",
       "a:backlog b:backlog c:review",
       [move("b:backlog", "review")],
       "a:backlog b:review c:review",

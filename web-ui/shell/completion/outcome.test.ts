@@ -160,7 +160,7 @@ describe("completionOutcome", () => {
       [],
     ],
     [
-      "work that did not land, with a file and a warning",
+      "work that wasn't merged, with a file and a warning",
       {
         ok: true,
         unlanded: { branch: "card-1", base: "main" },

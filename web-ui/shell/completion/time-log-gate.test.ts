@@ -53,7 +53,7 @@ describe("timeLogGateDecision", () => {
       "it is down",
     ],
     [
-      "a ticket service that did not answer, beside another tracker",
+      "a ticket service that didn't respond, and another tracker",
       destinations(to("clockify"), to("clockify"), { marrowbyUnknown: "it is down" }),
       {},
       true,

@@ -93,7 +93,7 @@ it("answers a client's question and request, and skips a newsletter and threads 
 
 it.each([
   [
-    "begun a draft of their own",
+    "started their own draft",
     "Thread already has a draft",
     () => box.google.drafts.create("To: a\r\n\r\nMine", "t"),
   ],

@@ -109,7 +109,7 @@ describe("a site in the shared repository", () => {
 
 it.each<[string, Record<string, string>, string]>([
   [
-    "a file that lies in Git LFS",
+    "a file that is stored in Git LFS",
     { "index.html": "", "a.png": "version https://git-lfs.example/spec/v1\noid sha256:1\nsize 9\n" },
     "a.png is kept in Git LFS",
   ],

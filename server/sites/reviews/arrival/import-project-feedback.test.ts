@@ -105,7 +105,7 @@ describe("reviews of clients", () => {
   it.each([
     ["its own, at another host", "https://previews.test/bakery/v3/", "Pink", true],
     ["another client's of the same version", "https://demo.test/joes/v3/", "Bakery", false],
-    ["another client's whose name begins alike", "https://demo.test/bake/v3/", "Bakery", false],
+    ["that of another client with a similar name", "https://demo.test/bake/v3/", "Bakery", false],
   ])("are linked to their own design or to none: %s", async (_, previewUrl, title, isLinked) => {
     Object.assign(rows[0] ?? {}, {
       ...{ design_card_id: "deleted", page_url: "https://demo.test/bakery/v3/menu.html" },

@@ -64,7 +64,7 @@ describe("validateLoadProfile", () => {
 
 it.each([
   ["one that comes", ["blog"], ["typed.example", "acme.example", "ann@mail.example"]],
-  ["one that takes the place of another", ["bistro"], ["typed.example", "bistro.example"]],
+  ["one that replaces another", ["bistro"], ["typed.example", "bistro.example"]],
   ["one of two that share a client", ["blog-2"], ["typed.example", "acme.example"]],
   ["none", [], ["typed.example"]],
 ])("only reads the mails of the chosen projects' clients: %s", (_, projects, domains) => {

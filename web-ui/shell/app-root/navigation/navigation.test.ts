@@ -26,7 +26,7 @@ const known = { projects, features: undefined };
 
 describe("selecting a project in the sidebar", () => {
   it.each([
-    ["opens the card that works there when a card was open", "card-1", "working", "working"],
+    ["opens the card that works there if a card was open", "card-1", "working", "working"],
     ["opens none when none works", "card-1", null, null],
     ["opens none when none was open", null, "working", null],
   ])("%s", (_, card, working, expected) => {

@@ -49,7 +49,7 @@ describe("moveAfterDrop", () => {
     ],
     ["leaves out what is kept elsewhere", behind("one", "lost"), { order: ["two", "three", "one"] }],
     ["moves in what was lost", { id: "lost", after: null, before: "one" }, { position: 0 }],
-    ["gives a place to what comes from another level", behind("new", "two"), { position: 2 }],
+    ["adds an item from another level at the right position", behind("new", "two"), { position: 2 }],
   ])("%s", (_, drop, move) => {
     expect(moveAfterDrop(level, null, drop)).toEqual(move);
   });

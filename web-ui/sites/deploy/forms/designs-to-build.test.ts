@@ -17,7 +17,7 @@ it.each([
     site.previewUrl,
   ],
   ["its newest version, which a colleague has published", site.repoPath, [landing, newer], newer.url],
-  ["the update that took its place", site.repoPath, [landing, update], update.url],
+  ["the update that replaced it", site.repoPath, [landing, update], update.url],
   ["the only design of the client that a site is named like", "clients/bell", [landing], landing.url],
   ["none of several", "clients/bell", [landing, newer], undefined],
   ["nothing for a site without a design", ".", [landing], undefined],

@@ -223,7 +223,7 @@ it.each<[string, Step[], number | null, string]>([
     "Step 0",
   ],
   [
-    "none while somebody is at work",
+    "none while somebody is working",
     [{ status: "running", actorName: "Mia", leaseUntil: "2999-01-01T00:00:00Z" }],
     null,
     "Running on Mia's machine.",
