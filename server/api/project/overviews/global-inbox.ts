@@ -54,7 +54,7 @@ async function inboxCards(ctx: ServerContext, project: ProjectWithSlug): Promise
         cardTitle: card.title,
         cardPrompt: card.prompt,
         columnId: card.columnId,
-        assignee: card.assignee ?? null,
+        assignee: card.primaryAssigneeName || card.assignee || null,
         assigneeSub: ownerSubject(card),
         updatedAt: card.updatedAt,
         teamworkTicketId: teamworkTaskOf(card) ?? null,

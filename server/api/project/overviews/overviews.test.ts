@@ -286,15 +286,14 @@ it("project.globalInbox lists all cards outside of the trash, and leaves out boa
   await useCloud();
   const first = await addCard("shop", "First", "done", { assignee: "Ann", teamworkTicketId: 3 });
   await addCard("shop", "Gone", "trash");
-  const last = await addCard("shop", "Last", "backlog");
+  const last = await addCard("shop", "Last", "backlog", { primaryAssigneeName: "Ben" });
   await (await ctx.getSessionManager("shop")).create(first, "/");
-  const nobody = { assignee: null, assigneeSub: null, teamworkTicketId: null };
   expect(await project.globalInbox()).toMatchObject([
     {
       cardId: last,
       cardTitle: "Last",
       cardPrompt: "Do Last",
-      ...nobody,
+      ...{ assignee: "Ben", assigneeSub: null, teamworkTicketId: null },
       sessionState: null,
       sessionMachineId: null,
     },
