@@ -18,7 +18,7 @@ describe("publishPreview", () => {
     });
     expect(published).toMatchObject({
       ...{ url: `${host.url}/acme/v1/`, version: 1, sourceDir: output, sourceStrategy: "client-folder" },
-      ...{ showcaseUrl: host.url, dnaSyncAlert: null },
+      ...{ showcaseUrl: host.url, remoteFetchSucceeded: true, dnaSyncAlert: null },
     });
     expect(await host.read("acme/v1/")).toBe("<h1>Acme</h1>");
     expect(await host.read("")).toContain("Acme relaunch");

@@ -142,7 +142,8 @@ export async function listInShowcase(
     return {
       ...outcome,
       showcaseUrl: url,
-      remoteFetchSucceeded: shared !== null,
+      // An organization that has published nothing yet has no gallery to read, which is no failure.
+      remoteFetchSucceeded: isShared,
       remoteEntries: shared?.publishes.length ?? 0,
     };
   } catch (error) {
