@@ -25,7 +25,9 @@ it("collects what an item has made or links to", () => {
     body: "Text",
     sources: [{ url: "https://a.de", title: "A" }, { url: "" }, { url: 4 }, { url: "https://b.de" }, null],
   };
-  const found = collectResources([item({ links, output }), item({ archived: true, links, output })]);
+  // The list shows an icon already, so it leaves out the title's emoji.
+  const title = "🛠 Rivals";
+  const found = collectResources([item({ title, links, output }), item({ archived: true, links, output })]);
   expect(found.map(({ id, label, href, exportKind }) => [id, label, href ?? exportKind])).toEqual([
     ["i:draft", "Rivals", "https://mail.google.com/mail/u/0/#drafts?compose=d1"],
     ["i:source:0", "A", "https://a.de"],

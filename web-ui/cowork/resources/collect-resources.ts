@@ -3,6 +3,7 @@ import { isObject, textOf } from "../../../common/json.js";
 import { gmailDraftUrl } from "../../../common/mail/gmail-pages.js";
 import type { IconName } from "../../kit/icon.js";
 import type { CoworkItem } from "../../shell/cowork/cowork-items.js";
+import { displayTitle } from "../recent-work/titles.js";
 import { exportsOf } from "../results/item-result.js";
 import { type SavedRunFile, savedRunFile } from "../results/saved-run-file.js";
 
@@ -35,7 +36,8 @@ export function collectResources(items: readonly CoworkItem[]): Resource[] {
 }
 
 function resourcesOf(item: CoworkItem): Resource[] {
-  const { id: itemId, title, links, output } = item;
+  const { id: itemId, links, output } = item;
+  const title = displayTitle(item.title);
   const draftId = links?.gmailDraftId;
   const found: Resource[] = [];
   if (draftId) {
