@@ -20,6 +20,8 @@ it("sends a request to the developers' board only once, and shows its progress",
   await button(page, "Ask the developers").click();
   await page.getByLabel("Title").fill("Bigger prices");
   await page.getByLabel("What do you need?").fill("Nobody can read them.");
+  await button(page, "Send request").press("Enter");
+  await page.getByText("Choose the day by which you need it.").waitFor();
   await page.getByLabel("Needed by").fill("2027-03-01");
   await page.getByLabel("Your name").fill("Ada");
   await button(page, "Send request").dblclick();

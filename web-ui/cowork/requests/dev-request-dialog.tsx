@@ -24,6 +24,15 @@ interface RequestFields {
 
 const drafts = new DraftKind<RequestFields>("dev-request", { startsSomething: true });
 
+/** The fields that can't stay empty, in the form's order, each with what the user has to do. */
+const needed = [
+  ["targetProjectId", "Join one of your team's projects first."],
+  ["title", "Give the request a title."],
+  ["description", "Say what you need."],
+  ["neededBy", "Choose the day by which you need it."],
+  ["requesterName", "Enter your name."],
+] as const;
+
 /** Sends a request to the developers of a shared project. It becomes a card on their board. */
 export function DevRequestDialog({ onClose }: Pick<WorkflowProps, "onClose">) {
   const projects = (rpc.project.list.useQuery().data ?? []).filter(({ cloudSynced }) => cloudSynced);
@@ -36,8 +45,7 @@ export function DevRequestDialog({ onClose }: Pick<WorkflowProps, "onClose">) {
     createTeamworkTask: true,
   });
   const { value, change } = draft;
-  const { createTeamworkTask, ...texts } = value;
-  const isComplete = Object.values(texts).every((text) => text.trim() !== "");
+  const [, obstacle = null] = needed.find(([name]) => !value[name].trim()) ?? [];
   const { element, isStarting, start } = useFormStart("dev request", onClose);
   const send = () =>
     start({
@@ -52,7 +60,8 @@ export function DevRequestDialog({ onClose }: Pick<WorkflowProps, "onClose">) {
       <Button
         type="button"
         variant="primary"
-        disabled={!isComplete || isStarting}
+        disabled={isStarting}
+        obstacle={obstacle}
         onClick={() => void send()}
       >
         {isStarting ? "Sending..." : "Send request"}
@@ -94,7 +103,7 @@ export function DevRequestDialog({ onClose }: Pick<WorkflowProps, "onClose">) {
           />
         </Field>
         <Checkbox
-          checked={createTeamworkTask}
+          checked={value.createTeamworkTask}
           onChange={(isChecked) => change({ createTeamworkTask: isChecked })}
         >
           Announce it in Teamwork, where the project does that
