@@ -138,13 +138,13 @@ export async function listInShowcase(
       await changeShowcaseHistory(list);
       return { ...none, showcaseDisabled: showcaseOffNotice() };
     }
-    const { url, shared } = await rebuildShowcase(ctx, list);
+    const { url, received } = await rebuildShowcase(ctx, list);
     return {
       ...outcome,
       showcaseUrl: url,
       // An organization that has published nothing yet has no gallery to read, which is no failure.
       remoteFetchSucceeded: isShared,
-      remoteEntries: shared?.publishes.length ?? 0,
+      remoteEntries: received,
     };
   } catch (error) {
     const failure = errorMessage(error);

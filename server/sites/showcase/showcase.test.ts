@@ -202,6 +202,21 @@ it("replaces nothing while the team's gallery can't be read, and adds this machi
   expect(page).not.toContain(url("secret"));
 });
 
+it("counts only the previews that came from other machines", async () => {
+  const { ctx, host } = await openPublishing();
+  const add = (client: string) =>
+    rebuildShowcase(ctx, (history) =>
+      withPublish(history, publish({ url: `${host.url}/${client}/v1/`, projectSlug: client })),
+    );
+  await add("acme");
+  const { history, received } = await add("bolt");
+  expect(received).toBe(0);
+  const theirs = publish({ url: `${host.url}/theirs/v1/`, projectSlug: "theirs" });
+  const shared = { ...history, publishes: [theirs, ...history.publishes] };
+  host.files.set("showcase/history.json", Buffer.from(JSON.stringify(shared)));
+  expect(await add("cafe")).toMatchObject({ received: 1 });
+});
+
 it("restores what another machine has removed at the same moment", async () => {
   const { ctx, host } = await openPublishing();
   const url = `${host.url}/acme/v1/`;

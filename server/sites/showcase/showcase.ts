@@ -62,8 +62,8 @@ export interface PublishedDesign {
 export interface ShowcaseRebuild {
   url: string;
   history: ShowcaseHistory;
-  /** What all machines had published before. Null if they don't share a gallery, or if there was none yet. */
-  shared: ShowcaseHistory | null;
+  /** How many previews this machine has only learned of now, because others have published them since. */
+  received: number;
 }
 
 export function sharesShowcase({ showcase }: Context["config"]): boolean {
@@ -88,14 +88,18 @@ export async function rebuildShowcase(
         throw error;
       })
     : null;
-  let history = await changeShowcaseHistory((local) =>
-    change(shared ? mergeShowcaseHistory(local, shared) : local),
-  );
+  let received = 0;
+  let history = await changeShowcaseHistory((local) => {
+    if (!shared) return change(local);
+    const known = new Set(local.publishes.map(({ url }) => url));
+    received = shared.publishes.filter(({ url }) => !known.has(url)).length;
+    return change(mergeShowcaseHistory(local, shared));
+  });
   for (let rechecksLeft = isShared ? MAX_RECHECKS : 0; ; rechecksLeft -= 1) {
     const { url } = await uploadGallery(ctx, history);
     // Read the list again, because two machines that upload at the same moment lack each other's changes.
     const now = rechecksLeft > 0 ? await fetchSharedHistory(ctx.config) : null;
-    if (!now || isSameHistory(now, history)) return { url, history, shared };
+    if (!now || isSameHistory(now, history)) return { url, history, received };
     // Upload again even if the list is complete, because the last page to be uploaded may have been the older one.
     history = await changeShowcaseHistory((local) => mergeShowcaseHistory(local, now));
   }
