@@ -153,18 +153,19 @@ it("offers to stop live hosting, and to restore an earlier version", () => {
   expect(liveUrlOfRun(runOf([{ ...live, status: "running" }]))).toBeNull();
 });
 
-it("lists the DNS step's own records, or else those of the domain step", () => {
+it("lists the DNS step's own records, or else those of the domain step, until the step has passed", () => {
   const record = { type: "CNAME", name: "www", value: "sites.example" };
   const recorded = (name: string) => ({ data: { records: { [name]: [record, "rubbish"] } } });
   const groupsOf = (dns: Step) => {
     const { steps } = runOf([
       { key: "connect-domain", ...recorded("old.example") },
-      { key: "dns", ...dns },
+      { key: "dns", status: "running", ...dns },
     ]);
     return steps.map((step) => dnsRecordGroups(step, steps));
   };
   expect(groupsOf({})).toEqual([[], [["old.example", [record]]]]);
   expect(groupsOf(recorded("new.example"))).toEqual([[], [["new.example", [record]]]]);
+  expect(groupsOf({ status: "passed" })).toEqual([[], []]);
 });
 
 it("shows whether the user may deploy", () => {

@@ -75,7 +75,8 @@ export interface DnsRecord {
 
 /** Returns the DNS records that the user has to add at the domain's provider, grouped by host name. */
 export function dnsRecordGroups(step: DeployStep, steps: readonly DeployStep[]): [string, DnsRecord[]][] {
-  if (step.key !== "dns") return [];
+  // Once the check has passed, there is nothing left to add.
+  if (step.key !== "dns" || step.status === "passed") return [];
   const records = step.data.records ?? steps.find(({ key }) => key === "connect-domain")?.data.records;
   if (!isObject(records)) return [];
   return Object.entries(records).map(([hostname, list]) => [
