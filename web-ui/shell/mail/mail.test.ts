@@ -5,6 +5,7 @@ import { readItem } from "../../../common/records/cowork-items.js";
 import { subscribeToasts } from "../../kit/toast-store.js";
 import type { CoworkItem } from "../cowork/cowork-items.js";
 import { answerCalls } from "../page-server.fixture.js";
+import { labelName } from "./label-name.js";
 import { draftMail, saveDraftToGmail } from "./mail-actions.js";
 import {
   earlierDraft,
@@ -250,4 +251,14 @@ describe("recipients", () => {
     expect(addressToAdd("lee", contacts)).toBe("ann@client.example");
     expect(addressToAdd("lee@new.example", contacts)).toBe("lee@new.example");
   });
+});
+
+it.each([
+  ["CATEGORY_PERSONAL", "CATEGORY_PERSONAL", "Primary"],
+  ["CATEGORY_UPDATES", "CATEGORY_UPDATES", "Updates"],
+  ["STARRED", "STARRED", "Starred"],
+  ["Label_7", "CLIENTS", "CLIENTS"],
+  ["Label_8", "Label_8", "Label_8"],
+])("shows Gmail's label %s with the name %s as %s", (id, name, shown) => {
+  expect(labelName({ id, name })).toBe(shown);
 });

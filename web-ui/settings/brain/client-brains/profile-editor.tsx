@@ -16,6 +16,7 @@ import { SearchableSelect } from "../../../kit/searchable-select.js";
 import { optionsOf, Select } from "../../../kit/select.js";
 import { Switch } from "../../../kit/switch.js";
 import { showToast } from "../../../kit/toast-store.js";
+import { labelName } from "../../../shell/mail/label-name.js";
 import { pageCache } from "../../../shell/page-cache.js";
 import { SettingsSection } from "../../dialog/settings-section.js";
 import { EstimateLine } from "./estimate-line.js";
@@ -234,7 +235,7 @@ export function LoadProfileEditor({ target, overview, onClose, onSaved }: LoadPr
               emptyLabel="Pick labels"
               loading={labels.isLoading}
               values={form.gmailLabelIds}
-              options={(labels.data ?? []).map(({ id, name }) => ({ value: id, label: name }))}
+              options={(labels.data ?? []).map((label) => ({ value: label.id, label: labelName(label) }))}
               onChange={(gmailLabelIds) => change({ gmailLabelIds })}
             />
           </Field>

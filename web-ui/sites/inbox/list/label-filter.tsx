@@ -2,6 +2,7 @@ import { skipToken } from "@tanstack/react-query";
 import { rpc } from "../../../kit/rpc.js";
 import { SearchableSelect } from "../../../kit/searchable-select.js";
 import { optionsOf, Select } from "../../../kit/select.js";
+import { labelName } from "../../../shell/mail/label-name.js";
 
 const NAMES_FRESH_MS = 5 * 60_000;
 const MAX_PLAIN_LABELS = 5;
@@ -25,7 +26,10 @@ export function LabelFilter({ ids, value, onChange }: LabelFilterProps) {
   const offered = value === null || ids.includes(value) ? ids : [...ids, value];
   const options = [
     ALL,
-    ...offered.map((id) => ({ value: id, label: names?.find((label) => label.id === id)?.name ?? id })),
+    ...offered.map((id) => ({
+      value: id,
+      label: labelName(names?.find((label) => label.id === id) ?? { id, name: id }),
+    })),
   ];
   const choose = (id: string | null) => onChange(id || null);
   return (
