@@ -199,6 +199,23 @@ describe("a new task", () => {
     expect(await page.getByText(/^(Task discarded|Not created yet)/).count()).toBe(0);
   });
 
+  it("only creates the card if the project's files aren't on this computer", async () => {
+    const project = { ...frameProjects[0], repoPath: "" };
+    const { url, calls } = await serveFrame({ ...boardAnswers, "project.get": () => project });
+    const page = await openPage(url);
+    await showForm(page);
+    await page.getByLabel("Title").fill("Fix the login");
+    await page.getByText(/\+ Enter to create$/).waitFor();
+    await page.getByText(/^Files can't be attached here/).waitFor();
+    await page.getByRole("button", { name: "Start Task" }).press("Enter");
+    await page.getByText("Browse only — the project's files aren't on this computer.").waitFor();
+    await page.getByLabel("Title").press("Control+Enter");
+    await form(page).waitFor({ state: "hidden" });
+    const asked = calls.map(({ procedure }) => procedure);
+    expect(asked).toContain("board.createCard");
+    expect(asked).not.toContain("session.start");
+  });
+
   it("can be linked to tickets and people", async () => {
     const { url, calls } = await serveFrame({ ...boardAnswers, ...ticketAnswers });
     const page = await openPage(url);

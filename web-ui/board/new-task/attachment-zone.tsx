@@ -9,13 +9,15 @@ import { type TaskDraft, useDraftState } from "./task-draft.js";
 
 interface AttachmentZoneProps {
   draft: TaskDraft;
+  /** Whether there is no folder in which files could be stored. */
+  isBrowseOnly: boolean;
   onFiles: (files: readonly File[]) => void;
 }
 
 /**
  * The area below the prompt where the user adds files. Also shows the progress of an upload, and previews of the files.
  */
-export function AttachmentZone({ draft, onFiles }: AttachmentZoneProps) {
+export function AttachmentZone({ draft, isBrowseOnly, onFiles }: AttachmentZoneProps) {
   const { form, progress } = useDraftState(draft);
   const chooser = useRef<HTMLInputElement>(null);
   const drop = useFileDrop(onFiles);
@@ -24,18 +26,25 @@ export function AttachmentZone({ draft, onFiles }: AttachmentZoneProps) {
       {...drop.handlers}
       className={classNames("flex flex-col gap-2 rounded-control py-1", drop.isOver && "bg-accent-soft")}
     >
-      <p className="text-label text-faint">
-        Drop images here for context, or{" "}
-        <button
-          type="button"
-          onClick={() => chooser.current?.click()}
-          className="sentence-link rounded-control"
-        >
-          browse
-        </button>
-        . Files upload to <code className="font-mono">.claude-uploads/</code> and their paths get added to the
-        prompt.
-      </p>
+      {isBrowseOnly ? (
+        <p className="text-label text-faint">
+          Files can't be attached here, because the project's files aren't on this computer. Put a link into
+          the prompt instead.
+        </p>
+      ) : (
+        <p className="text-label text-faint">
+          Drop images here for context, or{" "}
+          <button
+            type="button"
+            onClick={() => chooser.current?.click()}
+            className="sentence-link rounded-control"
+          >
+            browse
+          </button>
+          . Files upload to <code className="font-mono">.claude-uploads/</code> and their paths get added to
+          the prompt.
+        </p>
+      )}
       <input
         ref={chooser}
         type="file"

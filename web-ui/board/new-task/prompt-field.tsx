@@ -15,9 +15,11 @@ import { revertForm } from "./templates.js";
 interface PromptFieldProps {
   draft: TaskDraft;
   slug: string;
+  /** Whether the project's files aren't on this computer. The card is then created for others. */
+  isBrowseOnly: boolean;
 }
 
-export function PromptField({ draft, slug }: PromptFieldProps) {
+export function PromptField({ draft, slug, isBrowseOnly }: PromptFieldProps) {
   const id = useId();
   const { form, progress } = useDraftState(draft);
   const { prompt, isPromptExpanded } = form;
@@ -32,7 +34,9 @@ export function PromptField({ draft, slug }: PromptFieldProps) {
         <label htmlFor={id} className="text-label font-medium text-muted">
           Prompt
         </label>
-        <span className="text-label text-faint">{`${commandKey()} + Enter to start`}</span>
+        <span className="text-label text-faint">
+          {`${commandKey()} + Enter to ${isBrowseOnly ? "create" : "start"}`}
+        </span>
         <PromptTools
           isEnhancing={progress.isEnhancing}
           canEnhance={prompt.trim() !== ""}
@@ -69,7 +73,7 @@ export function PromptField({ draft, slug }: PromptFieldProps) {
         </IconButton>
         {drop.isOver && <FileDropCover />}
       </div>
-      <AttachmentZone draft={draft} onFiles={attach} />
+      <AttachmentZone draft={draft} isBrowseOnly={isBrowseOnly} onFiles={attach} />
     </div>
   );
 }

@@ -6,6 +6,7 @@ import { Icon } from "../../kit/icon.js";
 import { Input } from "../../kit/input.js";
 import { Modal } from "../../kit/modal.js";
 import { Switch } from "../../kit/switch.js";
+import { BROWSE_ONLY, isBrowseOnly } from "../../shell/cards/browse-only.js";
 import { useStrayDropGuard } from "../../shell/cards/use-file-drop.js";
 import { onSendKey } from "../../shell/send-text.js";
 import { isEditableTarget } from "../../shell/shortcuts.js";
@@ -40,13 +41,15 @@ export function TaskModal({ draft, destination, isMultiRepo, onClose, onCancel }
   const missing = explainMissing(form, resolved, data.models.list);
   const isCreating = progress.press !== null;
   const missingRepo = explainMissingRepo(form, resolved, isMultiRepo);
+  // Somebody without the files writes tasks for others, so creating the card is their main action.
+  const isForOthers = isBrowseOnly(data.project);
   const mayStart = !missing && !isCreating && !progress.isStarting;
   const firstRepo = useRef<HTMLButtonElement>(null);
   const submit = (isStart: boolean) => void submitTask(draft, { destination, isStart, onClose });
   const startWithKey = onSendKey((event) => {
     if (!mayStart || event.repeat || !isEditableTarget(event.target)) return;
     if (missingRepo) firstRepo.current?.focus();
-    else submit(true);
+    else submit(!isForOthers);
   });
   useStrayDropGuard();
   const title = useRef<HTMLInputElement>(null);
@@ -72,13 +75,19 @@ export function TaskModal({ draft, destination, isMultiRepo, onClose, onCancel }
           <Button type="button" variant="ghost" onClick={onCancel}>
             Cancel
           </Button>
-          <Button type="button" obstacle={missing} disabled={isCreating} onClick={() => submit(false)}>
+          <Button
+            type="button"
+            variant={isForOthers ? "primary" : "secondary"}
+            obstacle={missing}
+            disabled={isCreating}
+            onClick={() => submit(false)}
+          >
             {isCreating ? "Creating..." : "Create"}
           </Button>
           <Button
             type="button"
-            variant="primary"
-            obstacle={missing ?? missingRepo}
+            variant={isForOthers ? "secondary" : "primary"}
+            obstacle={isForOthers ? BROWSE_ONLY : (missing ?? missingRepo)}
             disabled={isCreating || progress.isStarting}
             onClick={() => submit(true)}
           >
@@ -111,7 +120,7 @@ export function TaskModal({ draft, destination, isMultiRepo, onClose, onCancel }
             onChange={(event) => draft.change({ title: event.target.value })}
           />
         </Field>
-        <PromptField draft={draft} slug={slug} />
+        <PromptField draft={draft} slug={slug} isBrowseOnly={isForOthers} />
         <RunFields
           draft={draft}
           slug={slug}

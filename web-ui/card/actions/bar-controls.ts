@@ -1,4 +1,5 @@
 import { DONE_COLUMN, isInProgress, REVIEW_COLUMN, TRASH_COLUMN } from "../../../common/records/columns.js";
+import { BROWSE_ONLY } from "../../shell/cards/browse-only.js";
 import { sessionActionRules } from "../../shell/session-actions.js";
 
 /** The facts about a card that decide which buttons it has. */
@@ -88,6 +89,6 @@ export function startObstacle({
   if (hasFolder) return null;
   return {
     label: "Start Task (browse only)",
-    title: "Browse only — the project's files aren't on this computer.",
+    title: BROWSE_ONLY,
   };
 }

@@ -21,12 +21,12 @@ export interface CardFieldsProps {
 }
 
 export function CardFields({ open, card }: CardFieldsProps) {
-  const { slug, cardId, edits, project } = open;
+  const { slug, cardId, edits, project, hasFolder } = open;
   const hasAssignees = project?.teamworkFlags.assignees === true;
   return (
     <>
       <TitleField open={open} card={card} />
-      <PromptField slug={slug} edits={edits} stored={card.prompt} />
+      <PromptField slug={slug} edits={edits} stored={card.prompt} hasFolder={hasFolder} />
       {hasAssignees && (
         <div className="grid gap-4 @lg:grid-cols-2">
           <PrimaryField open={open} card={card} />

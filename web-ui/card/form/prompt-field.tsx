@@ -28,9 +28,11 @@ interface PromptFieldProps {
   slug: string;
   edits: CardEdits;
   stored: string;
+  /** Whether there is a folder in which attached files can be stored. */
+  hasFolder: boolean;
 }
 
-export function PromptField({ slug, edits, stored }: PromptFieldProps) {
+export function PromptField({ slug, edits, stored, hasFolder }: PromptFieldProps) {
   const id = useId();
   const { text, error, clash, element, control } = useCardText<HTMLTextAreaElement>(edits, "prompt", stored);
   const work = useKeptState(promptWorkOf(edits), (state) => state);
@@ -74,7 +76,7 @@ export function PromptField({ slug, edits, stored }: PromptFieldProps) {
       </div>
       <div className="flex min-h-4 items-start justify-between gap-4 text-label">
         <p id={`${id}-note`} className={error ? "text-blocked" : "text-faint"}>
-          {error ?? "Drop files to attach"}
+          {error ?? (hasFolder && "Drop files to attach")}
         </p>
         <UploadNote status={work.upload} onDismiss={() => dismissUpload(edits)} />
       </div>

@@ -8,6 +8,7 @@ import { Spinner } from "../../../kit/loading.js";
 import { Modal } from "../../../kit/modal.js";
 import { rpc } from "../../../kit/rpc.js";
 import { useIsShown } from "../../../kit/use-is-shown.js";
+import { BROWSE_ONLY, isBrowseOnly } from "../../../shell/cards/browse-only.js";
 import { RepoPicker } from "../../../shell/cards/repo-picker.js";
 import { usualBase } from "../../../shell/cards/usual-base.js";
 import { useKeptState } from "../../../shell/kept-state.js";
@@ -65,11 +66,12 @@ export function ConvertDialog({ thread, onClose, onReply, onOpenCard }: ConvertD
   const begin = useEffectEvent(() => void readTaskAtFirst(thread));
   useEffect(() => begin(), []);
 
-  const { next } = form;
   // While the user creates a new project, don't use the repositories and branches of the one that was chosen before.
   const slug = form.newProject ? null : form.project;
   const projects = rpc.project.list.useQuery();
   const project = projects.data?.find(({ id }) => id === slug);
+  const startObstacle = isBrowseOnly(project) ? BROWSE_ONLY : null;
+  const next = startObstacle ? "create" : form.next;
   const config = rpc.config.get.useQuery(undefined, { staleTime: FRESH_MS }).data;
   const branches = rpc.project.branches.useQuery(slug ? { slug } : skipToken, { staleTime: FRESH_MS }).data;
   const settings = settingsOf(form, project?.cardDefaults, config?.cardDefaults);
@@ -160,6 +162,7 @@ export function ConvertDialog({ thread, onClose, onReply, onOpenCard }: ConvertD
               key={value}
               type="button"
               aria-pressed={next === value}
+              obstacle={value === "create" ? null : startObstacle}
               onClick={() => change({ next: value })}
               className="flex-col items-start! gap-0! py-2 text-left"
             >
