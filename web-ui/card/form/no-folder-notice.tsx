@@ -34,6 +34,7 @@ function FetchFilesNotice({ slug, name }: { slug: string; name: string }) {
   });
   return (
     <Notice
+      tone="accent"
       actions={
         <Button
           type="button"
@@ -58,6 +59,7 @@ function SiteWorkNotice({ slug, name }: { slug: string; name: string }) {
     ));
   return (
     <Notice
+      tone="accent"
       actions={
         <Button type="button" size="sm" onClick={() => void setUp()}>
           Start working on this site
