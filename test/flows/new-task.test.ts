@@ -201,7 +201,8 @@ describe("a new task", () => {
 
   it("only creates the card if the project's files aren't on this computer", async () => {
     const project = { ...frameProjects[0], repoPath: "" };
-    const { url, calls } = await serveFrame({ ...boardAnswers, "project.get": () => project });
+    const answers = { ...boardAnswers, "project.get": () => project, "project.list": () => [project] };
+    const { url, calls } = await serveFrame(answers);
     const page = await openPage(url);
     await showForm(page);
     await page.getByLabel("Title").fill("Fix the login");
@@ -214,6 +215,13 @@ describe("a new task", () => {
     const asked = calls.map(({ procedure }) => procedure);
     expect(asked).toContain("board.createCard");
     expect(asked).not.toContain("session.start");
+    // These would say that the project has no commits, or fail.
+    const tools = page.getByRole("toolbar", { name: "Board" });
+    await tools.getByRole("button", { name: "+ Column" }).waitFor();
+    for (const name of ["Run Project", "Git", "CLAUDE.md"]) {
+      expect(await tools.getByRole("button", { name, exact: true }).count()).toBe(0);
+    }
+    expect(await page.getByRole("button", { name: "Start all backlog tasks" }).count()).toBe(0);
   });
 
   it("can be linked to tickets and people", async () => {

@@ -2,6 +2,7 @@ import { type ReactNode, useEffect, useMemo, useRef, useState } from "react";
 import { DONE_COLUMN } from "../../common/records/columns.js";
 import { SILENCE, useReadFailure } from "../kit/read-failure.js";
 import { rpc } from "../kit/rpc.js";
+import { isBrowseOnly } from "../shell/cards/browse-only.js";
 import { useAllCards, useCardLists } from "../shell/cards/card-lists.js";
 import { FolderTrustNotice } from "../shell/cards/folder-trust-notice.js";
 import type { NewTaskInitialValues } from "../shell/cards/types.js";
@@ -87,14 +88,18 @@ export function BoardView(props: BoardViewProps) {
       onSelectTerminal(cardId);
     };
   }, [onOpenTask, onSelectTerminal]);
+  const projects = rpc.project.list.useQuery(undefined, { staleTime: PROJECTS_FRESH_MS }).data;
+  const project = projects?.find(({ id }) => id === slug);
+  const hasFiles = !isBrowseOnly(project);
   const startAll = useRef(() => {});
   const board = useMemo(
     () => ({
       slug,
+      hasFiles,
       openCard: (cardId: string) => openBoth.current(cardId),
       startAll: () => startAll.current(),
     }),
-    [slug],
+    [slug, hasFiles],
   );
 
   useEffect(() => {
@@ -103,8 +108,6 @@ export function BoardView(props: BoardViewProps) {
 
   const columnsQuery = rpc.board.getColumns.useQuery({ slug }, POLL);
   const dependencies = rpc.board.getDependencies.useQuery({ slug }, POLL).data;
-  const projects = rpc.project.list.useQuery(undefined, { staleTime: PROJECTS_FRESH_MS }).data;
-  const project = projects?.find(({ id }) => id === slug);
   const { isComplete, failure: cardFailure } = useCardLists(slug);
   const columnFailure = useReadFailure(columnsQuery);
 

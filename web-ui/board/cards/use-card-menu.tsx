@@ -18,11 +18,11 @@ interface Situation {
 }
 
 export function useCardMenu(card: ListedCard, { isReadOnly, isTakenUp }: Situation): MenuItem[] {
-  const { slug } = useBoard();
+  const { slug, hasFiles } = useBoard();
   if (isReadOnly) return [];
   const start = { label: "Start Task", onSelect: () => void startCard({ slug, cardId: card.id }) };
   return [
-    ...(isTakenUp ? [] : [start]),
+    ...(isTakenUp || !hasFiles ? [] : [start]),
     { label: "Set as blocked by…", onSelect: () => void askForBlocker(slug, card.id) },
     { label: "Move to Trash", danger: true, onSelect: () => void trashCards(slug, [card]) },
   ];

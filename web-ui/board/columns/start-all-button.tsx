@@ -4,8 +4,9 @@ import { useBoard } from "../board-context.js";
 import { useIsStartingAll } from "../start-all.js";
 
 export function StartAllButton() {
-  const { slug, startAll } = useBoard();
+  const { slug, hasFiles, startAll } = useBoard();
   const isStarting = useIsStartingAll(slug);
+  if (!hasFiles) return null;
   return (
     <Button
       type="button"

@@ -1,6 +1,7 @@
 import { type ReactNode, type RefObject, useState } from "react";
 import { promptDialog } from "../../kit/dialog-queue.js";
 import { rpc, server } from "../../kit/rpc.js";
+import { isBrowseOnly } from "../../shell/cards/browse-only.js";
 import { useWhoami } from "../../shell/cloud-user.js";
 import { openDocumentation } from "../../shell/documentation.js";
 import { useBoard } from "../board-context.js";
@@ -45,15 +46,13 @@ export function BoardToolbar(props: BoardToolbarProps) {
   };
   const [areStatsOpen, setStatsOpen] = useState(false);
   const isAdmin = useWhoami().data?.isAdmin === true;
-  const left: Tool[] = [
-    { label: "+ Column", onPress: () => void addColumn() },
-    {
-      label: "Run Project",
-      icon: "play",
-      title: "Start this project's dev server and open it",
-      onPress: props.onRunProject,
-    },
-  ];
+  const left: Tool[] = [{ label: "+ Column", onPress: () => void addColumn() }];
+  // Without the project's files, these tools would say that it has no commits and no CLAUDE.md.
+  const hasFiles = !isBrowseOnly(project);
+  if (hasFiles) {
+    const title = "Start this project's dev server and open it";
+    left.push({ label: "Run Project", icon: "play", title, onPress: props.onRunProject });
+  }
   if (isAdmin) {
     const title = "Work, time, people and git history for this project";
     left.push({ label: "Stats", icon: "list-check", title, onPress: () => setStatsOpen(true) });
@@ -65,8 +64,8 @@ export function BoardToolbar(props: BoardToolbarProps) {
   const right: Tool[] = [
     ...(onToggleMemory ? [{ label: "Memory", onPress: onToggleMemory }] : []),
     ...(onToggleScope ? [{ label: "Scope", onPress: onToggleScope }] : []),
-    ...(onToggleGit ? [{ label: "Git", onPress: onToggleGit }] : []),
-    { label: "CLAUDE.md", onPress: () => onOpen({ kind: "claude-md" }) },
+    ...(onToggleGit && hasFiles ? [{ label: "Git", onPress: onToggleGit }] : []),
+    ...(hasFiles ? [{ label: "CLAUDE.md", onPress: () => onOpen({ kind: "claude-md" }) }] : []),
     { label: "Help", title: "How to use the board", onPress: () => openDocumentation("board") },
   ];
   return (
