@@ -165,7 +165,7 @@ function OwnerName({ owner, isMe, worksInFocus }: OwnerNameProps) {
   return (
     <p
       title={worksInFocus ? `${name} works on this in Focus` : name}
-      className="flex min-w-12 items-center gap-1.5 text-label text-muted"
+      className="flex max-w-3/4 shrink-0 items-center gap-1.5 text-label text-muted"
     >
       <Avatar
         size="xs"
