@@ -6,6 +6,7 @@ import { useCloudMembersBySub } from "../../kit/cloud-members.js";
 import { MemberAvatar } from "../../kit/member-avatar.js";
 import { StatusDot } from "../../kit/status-dot.js";
 import { ToneStripe } from "../../kit/surface-card.js";
+import { avatarColorClass } from "../../shell/card-texts.js";
 import { NEEDS_INPUT } from "../../shell/sessions/session-status.js";
 import { CommentAge } from "../comments/comment-age.js";
 import { type InboxCard, inboxColumnLabel, inboxColumnTone } from "./inbox-cards.js";
@@ -46,7 +47,7 @@ export function InboxRow({ card, isWaiting, onOpen }: InboxRowProps) {
         )}
         {owner && (
           <span className="flex min-w-0 shrink-0 items-center gap-1.5 text-label text-muted">
-            <MemberAvatar name={owner} size="xs" />
+            <MemberAvatar name={owner} size="xs" fallbackClassName={avatarColorClass(owner)} />
             <span className="max-w-32 truncate">{owner}</span>
           </span>
         )}
