@@ -171,6 +171,16 @@ describe("an agent", () => {
   });
 });
 
+it("gets the text of a second start after its first prompt", async () => {
+  const site = await openSite();
+  const { api } = await site.serve();
+  const cardId = await site.addCard({ prompt: "reply: Blue." });
+  await api.session.start.mutate({ slug, cardId });
+  await api.session.start.mutate({ slug, cardId, promptOverride: "reply: Green." });
+  await eventually(() => promptsSentTo(site, cardId)).toEqual(["reply: Blue.", "reply: Green."]);
+  await waitForColumn(site, cardId, "review");
+});
+
 it("sends a changed prompt to the same conversation, or to a new one if the user starts over", async () => {
   const site = await openSite();
   const server = await site.serve();

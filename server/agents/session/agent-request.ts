@@ -16,8 +16,8 @@ export interface AgentRequest {
    */
   kind: "start" | "afresh" | "resume" | "restart";
   /**
-   * A text for the agent. On a start, it replaces the card's prompt in a new conversation, but an agent that keeps
-   * running doesn't get it. On a resume, it follows the texts that the agent hasn't received yet.
+   * A text for the agent. On a start, it replaces the card's prompt in a new conversation. On a resume, or if the agent
+   * is already running, it follows the texts that the agent hasn't received yet.
    */
   words?: string | undefined;
   /** Set if `words` come from clients. A running agent is then replaced by one that asks before it acts. */

@@ -17,9 +17,9 @@ import type { Assignment } from "./primary-stamp.js";
 import { assertNothingUnsent } from "./prompt-delivery.js";
 
 /**
- * Continues with the agent that a card already has, because a second one would replace it. On a resume, it gets the
- * user's text or is told to continue. On any other request, a finished agent is left alone unless there is a text that
- * it hasn't received yet.
+ * Continues with the agent that a card already has, because a second one would replace it. The agent gets the user's
+ * text. Without one, it's told to continue on a resume. On any other request, a finished agent is left alone unless
+ * there is a text that it hasn't received yet.
  */
 export async function continueAgent(
   ctx: AgentsContext,
@@ -40,7 +40,7 @@ export async function continueAgent(
   const isAttached = ctx.terminalManager.isAlive(cardId);
   if (!isAttached) await attachAgent(ctx, session, workspace);
 
-  const words = request.kind === "resume" ? request.words?.trim() : "";
+  const words = request.words?.trim();
   if (words) await assertNothingUnsent(ctx.terminalManager, cardId);
   // Don't tell the agent to continue if it hasn't received its first prompt yet.
   const text = words || (request.kind === "resume" && !(isOwed && record.awaitingFirstTurn) ? CONTINUE : "");
