@@ -6,6 +6,7 @@ import { errorMessage, log } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import type { BoardStore } from "../../store/board/board-store.js";
 import { wholeBoard } from "../../store/board/whole-board.js";
+import { requireProject } from "../../store/projects/require-project.js";
 import { GIT_CALLS_AT_ONCE, mapInParallel } from "../../store/trust/map-in-parallel.js";
 import { parentCardsOf, retargetDependents } from "../completion/retarget-cards.js";
 import type { AgentsContext } from "../context.js";
@@ -100,8 +101,9 @@ export async function emptyTrash(
   ctx: AgentsContext,
   { slug }: { slug: string },
 ): Promise<Pick<TrashWork, "elsewhere">> {
+  // Do this first. If the project's file can't be read, we don't know the repository, and the worktrees would stay.
+  const { repoPath } = await requireProject(ctx, slug);
   const board = wholeBoard(await ctx.getBoardManager(slug));
-  const repo = await repoOf(ctx, slug);
   await retargetOpenCards(board);
   const failures: unknown[] = [];
   const elsewhere: TrashWork["elsewhere"] = [];
@@ -109,7 +111,7 @@ export async function emptyTrash(
     withCardLock(card.id, async () => {
       const owner = await findOwner(ctx, slug, card);
       if (owner) elsewhere.push({ title: card.title || card.id, owner });
-      else await deleteTrashed(ctx, board, card.id, repo);
+      else await deleteTrashed(ctx, board, card.id, repoPath);
     }).catch((error: unknown) => failures.push(error)),
   );
   if (failures.length > 0) throw failures[0];
@@ -129,14 +131,6 @@ async function retargetOpenCards(board: BoardStore): Promise<void> {
   }
 }
 
-async function repoOf({ registry }: AgentsContext, slug: string): Promise<string | undefined> {
-  try {
-    return (await registry.get(slug))?.repoPath;
-  } catch (error) {
-    log("emptyTrash", `pre-purge cleanup failed: ${errorMessage(error)}`, "error");
-  }
-}
-
 /**
  * Deletes a trashed card with its session and its work. Checks the column again, because another window may have taken
  * the card out of the trash since it was read.
@@ -145,7 +139,7 @@ async function deleteTrashed(
   ctx: AgentsContext,
   board: BoardStore,
   cardId: string,
-  repo: string | undefined,
+  repo: string,
 ): Promise<void> {
   if ((await board.getCard(cardId))?.columnId !== TRASH_COLUMN) return;
   // Do this first, so that nobody can take the card out of the trash while its work is being deleted.

@@ -9,7 +9,7 @@ import { startSession } from "../../agents/session/start-session.js";
 import { createWorktree } from "../../agents/worktrees/worktrees.js";
 import { aSession } from "../../focus/session.fixture.js";
 import { siteUpdatePrompt } from "../../sites/updates/update-prompt.js";
-import { getCardAssetsDir } from "../../store/paths.js";
+import { getCardAssetsDir, getProjectMetaPath } from "../../store/paths.js";
 import { getHistory } from "../../store/projects/task-history.js";
 import { type OpenBoard, openBoard } from "./board.fixture.js";
 import { countBoard } from "./count-board.js";
@@ -266,6 +266,13 @@ describe("removed cards", () => {
     expect(await sessionOf(cardId)).toBeNull();
     expect(await git(repo, "worktree", "list")).not.toContain(cardId);
     expect(await git(repo, "branch", "--list", "plenara/*")).toBe("");
+  });
+
+  it("stay in the trash while the project's file can't be read, because their worktrees would stay too", async () => {
+    const cardId = await site.add("One", { columnId: "trash" });
+    await writeFile(getProjectMetaPath(slug), "{");
+    await expect(site.call.emptyTrash({ slug })).rejects.toThrow(`The project "${slug}" can't be shown`);
+    expect(await site.columnOf(cardId)).toBe("trash");
   });
 
   it("keep all their work if a colleague restores them while the trash is emptied", async () => {
