@@ -152,6 +152,18 @@ describe("a list that can't be read", () => {
     await expect.poll(() => rows(page)).toEqual(["Clients", "Museum"]);
     expect(await page.getByText(reason).count()).toBe(0);
   });
+
+  it("no longer says that the server doesn't answer soon after it does", async () => {
+    const site = await serveFrame(new ProjectShelf("Bakery").answers);
+    const page = await openPage(site.url);
+    await expect.poll(() => rows(page)).toEqual(["Bakery"]);
+    expectPageError(page, "ERR_FAILED");
+    await page.route("**/trpc/**", (route) => route.abort());
+    const notice = page.getByRole("navigation").getByText("Plenara's server does not answer.");
+    await notice.waitFor();
+    await page.unroute("**/trpc/**");
+    await notice.waitFor({ state: "hidden", timeout: 5_000 });
+  });
 });
 
 describe("a site without code", () => {

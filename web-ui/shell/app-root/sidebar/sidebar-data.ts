@@ -1,6 +1,7 @@
 import { useEffect, useMemo } from "react";
 import { useReadFailure } from "../../../kit/read-failure.js";
 import { rpc } from "../../../kit/rpc.js";
+import { isServerRefusal } from "../../../kit/rpc-links.js";
 import { anyCardMatchesMe, ownerNames } from "../../card-owner.js";
 import { useDamagedProjects } from "../../damaged-projects.js";
 import { useActiveSessions, useWaitingCards } from "../../sessions/active-sessions.js";
@@ -9,9 +10,16 @@ import type { Level } from "./levels.js";
 import type { Group, Project, WorkCounts } from "./records.js";
 
 const LISTS_POLL_MS = 10_000;
+/** How often to poll a server that doesn't answer. Short, because the page says so until the next poll. */
+const SILENCE_POLL_MS = 1_000;
 const WORK_POLL_MS = 30_000;
 /** Long, because each poll runs git on the server. */
 const RELEASES_POLL_MS = 30 * 60_000;
+
+const LISTS = {
+  refetchInterval: ({ state: { error } }: { state: { error: unknown } }) =>
+    error && !isServerRefusal(error) ? SILENCE_POLL_MS : LISTS_POLL_MS,
+};
 
 export interface ProjectLists {
   /** All groups and projects. Empty until both lists have been read or have failed. */
@@ -23,8 +31,8 @@ export interface ProjectLists {
 }
 
 export function useProjectLists(): ProjectLists {
-  const projects = rpc.project.list.useQuery(undefined, { refetchInterval: LISTS_POLL_MS });
-  const groups = rpc.project.listFolders.useQuery(undefined, { refetchInterval: LISTS_POLL_MS });
+  const projects = rpc.project.list.useQuery(undefined, LISTS);
+  const groups = rpc.project.listFolders.useQuery(undefined, LISTS);
   const damaged = useDamagedProjects();
   const projectsFailure = useReadFailure(projects);
   const groupsFailure = useReadFailure(groups);
