@@ -67,6 +67,9 @@ export function hookEventKind(event: string): HookEventKind | null {
   return KINDS.get(event) ?? null;
 }
 
+/** A session's latest activity while its agent asks for permission. */
+export const PERMISSION_PROMPT = "Needs input (permission prompt)";
+
 type Sessions = Pick<
   SessionManager,
   "get" | "setClaudeSession" | "updateActivity" | "beginTurn" | "endTurn" | "setBackgroundWork"
@@ -102,7 +105,7 @@ export async function ingestHookEvent(
     const { toolName, toolInput = "", message = "" } = event;
     await sessions.updateActivity(taskId, toolName ? `${toolName}: ${toolInput}` : message, toolName ?? null);
   } else if (kind === "needs_input") {
-    await sessions.updateActivity(taskId, "Needs input (permission prompt)", null);
+    await sessions.updateActivity(taskId, PERMISSION_PROMPT, null);
   } else if (kind === "to_review") {
     await finishTurn(sessions, board, session, event, options.onAutoComplete);
   } else if (session) {

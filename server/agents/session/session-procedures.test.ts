@@ -6,6 +6,7 @@ import { createAppCaller } from "../../api/app-router.js";
 import type { OpenedContext } from "../../boot/create-server-context.js";
 import { createServerContext } from "../../boot/create-server-context.js";
 import { recordTokenOutcome, tokenFingerprint } from "../../store/cloud/token-outcome.js";
+import { PERMISSION_PROMPT } from "./hook-events.js";
 
 let sandbox: Sandbox;
 let ctx: OpenedContext;
@@ -69,6 +70,18 @@ describe("list", () => {
       });
     },
   );
+});
+
+it("lists a request for permission until the agent works again", async () => {
+  const taskId = await addCard();
+  const sessions = await ctx.getSessionManager("site");
+  await sessions.create(taskId, sandbox.home);
+  await sessions.updateActivity(taskId, PERMISSION_PROMPT);
+  await openTerminal(taskId);
+  const activity = async () => (await session.list({ slug: "site" }))[taskId]?.latestActivity;
+  expect(await activity()).toMatchObject({ text: PERMISSION_PROMPT });
+  ctx.terminalManager.write(taskId, "esc to interrupt");
+  await expect.poll(activity).toBeNull();
 });
 
 it("refuses to compact a session that isn't running, and keeps its warning", async () => {

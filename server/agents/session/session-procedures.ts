@@ -9,7 +9,7 @@ import { getBrainToken } from "../../store/tokens/minted-tokens.js";
 import { cleanAgentTitle } from "../agent/agent-registry.js";
 import type { AgentsContext } from "../context.js";
 import { assertNothingUnsent, contextWarning, deliverPrompt, typePromptsInOrder } from "./prompt-delivery.js";
-import { shownState } from "./shown-state.js";
+import { shownActivity, shownState } from "./shown-state.js";
 
 interface Task {
   slug: string;
@@ -45,6 +45,7 @@ export async function listSessions(
         {
           ...record,
           state: shownState(ctx, record),
+          latestActivity: shownActivity(ctx, record),
           alive,
           needsInput: alive && terminalManager.needsInput(taskId),
           memoryFault: alive

@@ -1,5 +1,6 @@
 import type { SessionRecord, SessionState } from "../../../common/records/session.js";
 import type { AgentsContext } from "../context.js";
+import { PERMISSION_PROMPT } from "./hook-events.js";
 
 /**
  * Returns a session's state as users see it. If the last shutdown interrupted a session, its record still says
@@ -12,6 +13,18 @@ export function shownState(
 ): SessionState {
   const isStranded = state === "running" && interruptedAt !== undefined && !terminalManager.isAlive(taskId);
   return isStranded && hasRecovered ? "paused" : state;
+}
+
+/**
+ * Returns what an agent did last. Null if that was a question that the user has answered, because the agent only reports
+ * its next step once that is done, which can take minutes.
+ */
+export function shownActivity(
+  { terminalManager }: Pick<AgentsContext, "terminalManager">,
+  { taskId, latestActivity }: Readonly<SessionRecord>,
+): SessionRecord["latestActivity"] {
+  const isAnswered = latestActivity?.text === PERMISSION_PROMPT && terminalManager.isWorking(taskId);
+  return isAnswered ? null : latestActivity;
 }
 
 /**

@@ -4,7 +4,7 @@ import { hasMoreToDo } from "../../agents/completion/assert-finished.js";
 import { wordsOf } from "../../agents/conversation/entry.js";
 import { agentTranscriptPath } from "../../agents/conversation/find-conversation.js";
 import { lastEntries } from "../../agents/conversation/read-entries.js";
-import { shownState } from "../../agents/session/shown-state.js";
+import { shownActivity, shownState } from "../../agents/session/shown-state.js";
 import { parseScreenLine } from "../../agents/terminal/agent-screen.js";
 import { FILES_AT_ONCE, mapInParallel } from "../../store/trust/map-in-parallel.js";
 import type { ServerContext } from "../context.js";
@@ -64,7 +64,7 @@ async function activityOf(ctx: ServerContext, record: Readonly<SessionRecord>): 
   const shown = isOnScreen ? endOfScreen(ctx, record.taskId) : "";
   if (shown) return `Its agent's terminal shows: ${shown}`;
   const said = isThrough ? await lastWordsOf(record) : "";
-  return said ? `Its agent said: ${said}` : (record.latestActivity?.text ?? null);
+  return said ? `Its agent said: ${said}` : (shownActivity(ctx, record)?.text ?? null);
 }
 
 /**
