@@ -213,8 +213,8 @@ describe("the agent in a terminal", () => {
       "PreToolUse",
       "SubagentStop",
       "PostToolUse",
-      "Notification",
       "PreToolUse",
+      "Notification",
       "PostToolUse",
       "Stop",
     ]);
@@ -223,7 +223,7 @@ describe("the agent in a terminal", () => {
       cwd: folder,
       prompt: expect.stringContaining("permit: echo hi"),
     });
-    expect(seen[5]).toMatchObject({ tool_name: "Bash", tool_input: { command: "echo hi" } });
+    expect(seen[4]).toMatchObject({ tool_name: "Bash", tool_input: { command: "echo hi" } });
     const task = { type: "shell", status: "running", description: "npm run dev" };
     expect(seen[7]).toMatchObject({ background_tasks: [task] });
   });

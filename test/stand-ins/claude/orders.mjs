@@ -97,9 +97,11 @@ const ORDERS = {
       footer: "Esc to cancel · Tab to amend",
       typed: false,
     });
-    const choice = await answerTo(turn, menu, "Claude needs your permission to use Bash");
-    if (!choice || choice.index === 2) throw new Interrupted();
-    await callShell(turn, words);
+    // The agent runs its first hook before it asks, because the hook may decide instead of the user.
+    await callShell(turn, words, async () => {
+      const choice = await answerTo(turn, menu, "Claude needs your permission to use Bash");
+      if (!choice || choice.index === 2) throw new Interrupted();
+    });
   },
   async print({ stage, signal }, words) {
     const [, count = "0", rate, text = "line"] =

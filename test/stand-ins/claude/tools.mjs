@@ -56,9 +56,13 @@ export async function callTool(turn, name, input, work, resultOf = () => undefin
 /**
  * @param {Turn} turn
  * @param {string} command
+ * @param {() => Promise<void>} [askFirst]
  */
-export function callShell(turn, command) {
-  return callTool(turn, "Bash", { command, description: "Run a command" }, () => runShell(turn, command));
+export function callShell(turn, command, askFirst) {
+  return callTool(turn, "Bash", { command, description: "Run a command" }, async () => {
+    await askFirst?.();
+    return runShell(turn, command);
+  });
 }
 
 /**
