@@ -5,14 +5,18 @@ import { PERMISSION_PROMPT } from "./hook-events.js";
 /**
  * Returns a session's state as users see it. If the last shutdown interrupted a session, its record still says
  * "running", so that a later start can continue it. But once the server has finished its recovery and no agent is
- * there, the session counts as paused.
+ * there, the session counts as paused. A server that is closing has disconnected from its agents, which keep running.
  */
 export function shownState(
-  { hasRecovered, terminalManager }: Pick<AgentsContext, "hasRecovered" | "terminalManager">,
+  {
+    hasRecovered,
+    isClosing,
+    terminalManager,
+  }: Pick<AgentsContext, "hasRecovered" | "isClosing" | "terminalManager">,
   { taskId, state, interruptedAt }: Readonly<SessionRecord>,
 ): SessionState {
   const isStranded = state === "running" && interruptedAt !== undefined && !terminalManager.isAlive(taskId);
-  return isStranded && hasRecovered ? "paused" : state;
+  return isStranded && hasRecovered && !isClosing ? "paused" : state;
 }
 
 /**

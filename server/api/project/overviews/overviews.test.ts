@@ -100,6 +100,9 @@ describe("project.activeSessions", () => {
     expect((await project.activeSessions())[1]).toMatchObject({ state: "paused" });
     const inbox = await project.globalInbox();
     expect(inbox.find(({ cardId }) => cardId === started)).toMatchObject({ sessionState: "paused" });
+    // A server that stops leaves its agents running, so they mustn't seem to be paused until the next one has started.
+    ctx.isClosing = true;
+    expect((await project.activeSessions())[1]).toMatchObject({ state: "running" });
   });
 
   it.each([
