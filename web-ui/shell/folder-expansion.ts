@@ -1,5 +1,5 @@
 import { useSyncExternalStore } from "react";
-import { notifyStored, onStored, readStored, recordOf } from "./stored.js";
+import { notifyStored, onStored, readStored, recordOf, writeStored } from "./stored.js";
 
 const KEY = "voxbury:folderExpanded";
 
@@ -18,9 +18,10 @@ export function readFolderExpansion(): FolderExpansion {
   return known.map;
 }
 
-/** Throws if the browser's storage is full or forbidden. */
 export function writeFolderExpansion(map: FolderExpansion): void {
-  localStorage.setItem(KEY, JSON.stringify(map));
+  writeStored(KEY, JSON.stringify(map));
+  // If the browser refuses its storage, this keeps the groups open until the page is loaded again.
+  known = { text: readStored(KEY), map };
   notifyStored(KEY);
 }
 

@@ -10,7 +10,7 @@ import {
   parseOwnerFilter,
 } from "./card-owner.js";
 import { avatarColorClass, formatDateOrNever, startFailureMessage, timeAgo } from "./card-texts.js";
-import { readFolderExpansion } from "./folder-expansion.js";
+import { expandAllGroups, readFolderExpansion } from "./folder-expansion.js";
 import { insertAtRange } from "./insert-text.js";
 import {
   marrowbyProjectLabel,
@@ -96,6 +96,18 @@ describe("open groups", () => {
   it("are empty without a storage", () => {
     vi.stubGlobal("localStorage", undefined);
     expect(readFolderExpansion()).toEqual({});
+  });
+
+  it.each(["full", "forbidden"])("stay open if the storage is %s", (state) => {
+    const refuse = () => {
+      throw new Error(state);
+    };
+    const getItem = state === "full" ? () => '{"a":false}' : refuse;
+    vi.stubGlobal("localStorage", { getItem, setItem: refuse });
+    vi.stubGlobal("window", new EventTarget());
+    vi.stubGlobal("StorageEvent", Event);
+    expandAllGroups(["a"]);
+    expect(readFolderExpansion()).toEqual({ a: true });
   });
 });
 

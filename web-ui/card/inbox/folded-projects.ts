@@ -16,15 +16,15 @@ export function useInboxCollapsed(): (slug: string) => boolean {
 
 export function setInboxCollapsed(slugs: readonly string[], isFolded: boolean): void {
   folded = { ...read(), ...Object.fromEntries(slugs.map((slug) => [slug, isFolded])) };
-  text = JSON.stringify(folded);
-  writeStored(KEY, text);
+  writeStored(KEY, JSON.stringify(folded));
+  // If the browser refuses its storage, this keeps the choice until the page is loaded again.
+  text = readStored(KEY);
   notifyStored(KEY);
 }
 
 function read() {
   const stored = readStored(KEY);
-  // If the browser refuses the storage, keep what is in memory, so that the choice lasts until the page reloads.
-  if (stored !== null && stored !== text) {
+  if (stored !== text) {
     text = stored;
     folded = recordOf(stored);
   }

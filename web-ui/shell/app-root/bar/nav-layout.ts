@@ -39,6 +39,8 @@ export function resetNavLayout(): void {
 function write(layout: NavLayout): void {
   if (Object.keys(layout).length > 0) writeStored(KEY, JSON.stringify(layout));
   else removeStored();
+  // If the browser refuses its storage, this keeps the layout until the page is loaded again.
+  known = { text: readStored(KEY), layout };
   listeners.tell();
 }
 

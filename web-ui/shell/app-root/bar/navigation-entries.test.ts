@@ -79,6 +79,15 @@ describe("the stored layout", () => {
     expect(items.has(KEY)).toBe(false);
   });
 
+  it("lasts until the page closes if the storage is full", () => {
+    const refuse = () => {
+      throw new Error("full");
+    };
+    vi.stubGlobal("localStorage", { getItem: () => '{"lab":"row"}', setItem: refuse });
+    setNavPlacement("lab", "more", "row");
+    expect(readNavLayout()).toEqual({ lab: "more" });
+  });
+
   it.each(["[]", "null", "{", '{"dev":"left"}', '"row"'])(
     "is empty if the stored text is damaged: %s",
     (text) => {
