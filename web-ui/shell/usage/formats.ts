@@ -1,9 +1,17 @@
 const HOUR_MS = 3_600_000;
-const STEPS = [
-  [1e9, "B"],
-  [1e6, "M"],
-  [1e3, "K"],
-] as const;
+
+interface Step {
+  /** A unit starts slightly below its size, otherwise 999,960 would be rounded to "1000.0K". */
+  from: number;
+  size: number;
+  unit: string;
+}
+
+const STEPS: readonly Step[] = [
+  { from: 999_950_000, size: 1e9, unit: "B" },
+  { from: 999_950, size: 1e6, unit: "M" },
+  { from: 1e3, size: 1e3, unit: "K" },
+];
 
 /** Returns a text such as "999", "1.5K" or "2.0M". */
 export function formatCompactNumber(value: number): string {
@@ -31,7 +39,7 @@ export function formatHours(ms: number | null | undefined): string {
   return `${(ms / HOUR_MS).toFixed(1).replace(/\.0$/, "")}h`;
 }
 
-function shortened(value: number, steps: readonly (readonly [number, string])[]): string | null {
-  const step = steps.find(([size]) => Math.abs(value) >= size);
-  return step ? `${(value / step[0]).toFixed(1)}${step[1]}` : null;
+function shortened(value: number, steps: readonly Step[]): string | null {
+  const step = steps.find(({ from }) => Math.abs(value) >= from);
+  return step ? `${(value / step.size).toFixed(1)}${step.unit}` : null;
 }
