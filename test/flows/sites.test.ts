@@ -4,6 +4,7 @@ import type { Page } from "playwright-core";
 import { expect, it } from "vitest";
 import { git, makeRepo, openPage, openSandbox, startServer } from "../bench/index.js";
 import { openDesignTeam } from "./design-page.js";
+import { serveFrame } from "./frame-page.js";
 
 const button = (page: Page, name: string | RegExp) => page.getByRole("button", { name, exact: true });
 const urlOf = (page: Page, name: string) => page.getByRole("textbox", { name: `Live URL of ${name}` });
@@ -45,6 +46,33 @@ it("renders a long list of sites only as far as the user scrolls", async () => {
   await rows.last().scrollIntoViewIfNeeded();
   await eventually(() => rows.count()).toBe(151);
   await urlOf(page, "site-149").waitFor();
+});
+
+it("checks who may deploy a site even if there are more than 500", async () => {
+  const sites = Array.from({ length: 501 }, (_, at) => ({
+    id: `${at}`,
+    name: `site-${at}`,
+    status: "deployed",
+  }));
+  const { url } = await serveFrame({
+    "coworker.listDeployedSites": () => sites,
+    "deploy.mayDeploy": () => ({ canDeploySites: true }),
+    "deploy.activeRuns": () => [],
+    "deploy.targets": () => ({ targets: [] }),
+    "deploy.rowAccess": (input) => {
+      const ids: string[] = Object(input).siteIds;
+      if (ids.length > 500) throw new Error("Too many sites");
+      return Object.fromEntries(ids.map((id) => [id, []]));
+    },
+  });
+  const page = await openSites(url);
+  const rows = page.getByRole("row");
+  for (const drawn of [101, 201, 301, 401, 501]) {
+    await eventually(() => rows.count()).toBe(drawn);
+    await rows.last().scrollIntoViewIfNeeded();
+  }
+  await rows.filter({ hasText: "site-500" }).getByText("You can deploy").waitFor();
+  expect(await page.getByText("You can deploy").count()).toBe(501);
 });
 
 it("edits the list of sites while a colleague does, and loses nobody's changes", async () => {

@@ -1,8 +1,9 @@
-import { keepPreviousData } from "@tanstack/react-query";
+import { keepPreviousData, useQuery } from "@tanstack/react-query";
 import { useEffect, useRef } from "react";
 import type { DeployRun } from "../../../common/deploy/records.js";
 import { useReadFailure } from "../../kit/read-failure.js";
-import { rpc } from "../../kit/rpc.js";
+import { longCall, type RpcOutputs, rpc, server } from "../../kit/rpc.js";
+import { portionsOf } from "../../shell/cowork/cowork-cards.js";
 import { pageCache } from "../../shell/page-cache.js";
 import { useSettled } from "../../shell/use-settled.js";
 import { untilAnswered } from "./until-answered.js";
@@ -28,15 +29,14 @@ export function useSiteDeploys(sites: readonly ListedSite[]) {
   const listed = sites.filter(({ status }) => status !== "retired").map(({ id }) => id);
   // Wait until the user pauses typing into the search field, because each new list sends a request.
   const siteIds = useSettled(listed.join("\n")).split("\n").filter(Boolean);
-  const access = rpc.deploy.rowAccess.useQuery(
-    { siteIds: siteIds.slice(0, MAX_ASKED) },
-    {
-      ...untilAnswered,
-      enabled: mayDeploy === true && siteIds.length > 0,
-      staleTime: ACCESS_FRESH_MS,
-      placeholderData: keepPreviousData,
-    },
-  );
+  const access = useQuery({
+    ...untilAnswered,
+    queryKey: ["site-access", siteIds],
+    queryFn: ({ signal }) => readAccess(siteIds, signal),
+    enabled: mayDeploy === true && siteIds.length > 0,
+    staleTime: ACCESS_FRESH_MS,
+    placeholderData: keepPreviousData,
+  });
   const rightFailure = useReadFailure(right);
   const accessFailure = useReadFailure(access);
   const active = useActiveRuns().data;
@@ -48,6 +48,16 @@ export function useSiteDeploys(sites: readonly ListedSite[]) {
     /** The active runs, by site id. If a site has several, only the last one in the list is used. */
     runs: new Map((active ?? []).map((run) => [run.siteId, run])),
   };
+}
+
+async function readAccess(
+  siteIds: readonly string[],
+  signal: AbortSignal,
+): Promise<RpcOutputs["deploy"]["rowAccess"]> {
+  const answers = portionsOf(siteIds, MAX_ASKED).map((portion) =>
+    server.deploy.rowAccess.query({ siteIds: portion }, { ...longCall, signal }),
+  );
+  return Object.assign({}, ...(await Promise.all(answers)));
 }
 
 /** Reads the sites again when a run has ended, because the team cloud has then changed the site's entry. */
