@@ -189,6 +189,21 @@ it("announces to screen readers that a task needs input, even if another project
   await isTold();
 });
 
+it("scrolls a long list of active sessions, but not the whole sidebar", async () => {
+  const now = new Date().toISOString();
+  const work = { kind: "card", state: "running", columnId: "in-progress", startedAt: now, updatedAt: now };
+  const sessions = Array.from({ length: 12 }, (_, at) => ({
+    ...{ ...work, taskId: `c${at}`, taskTitle: `Page ${at}` },
+    ...{ projectSlug: "site", projectName: "Site" },
+  }));
+  const { url } = await serveFrame({ "project.activeSessions": () => sessions });
+  const page = await openPage(url);
+  await page.getByText("12 active sessions").waitFor();
+  const sidebar = page.getByRole("navigation", { name: "Projects" });
+  await sidebar.getByText("Page 11", { exact: true }).waitFor();
+  expect(await sidebar.evaluate((all) => all.scrollHeight - all.clientHeight)).toBe(0);
+});
+
 describe("a part that can't be loaded", () => {
   it("shows an error in its place, and loads when the user opens it again", async () => {
     const { url } = await serveFrame();

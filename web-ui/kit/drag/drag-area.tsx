@@ -90,7 +90,8 @@ export function DragArea({ onDrop, canDrop, disabled = false, children }: DragAr
 function Announcement() {
   const message = useDragState((state) => state.message);
   return (
-    <p aria-live="assertive" className="sr-only">
+    // Must be at the top. Below a list that scrolls, the hidden text would make everything around the list scroll too.
+    <p aria-live="assertive" className="sr-only top-0">
       {message}
     </p>
   );
