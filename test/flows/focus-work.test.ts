@@ -373,4 +373,7 @@ it("lets Tab pass the editor, and leaves room for a question in a low window", a
   await button(page, "Collapse the explorer").waitFor({ state: "hidden" });
   const box = await page.locator("[data-terminal-id]").first().boundingBox();
   expect(box?.height).toBeGreaterThan(180);
+  // Only the strip of tools scrolls, not the whole page.
+  await button(page, "Expand Timer").scrollIntoViewIfNeeded();
+  expect(await page.evaluate(() => window.scrollY)).toBe(0);
 });

@@ -69,7 +69,7 @@ export function ToolRail({ panels }: { panels: readonly RailPanel[] }) {
       <aside
         aria-label="Tools"
         data-help="focus#rail"
-        className="flex w-11 shrink-0 flex-col border-l border-hairline bg-surface-1 py-1"
+        className="w-11 shrink-0 overflow-x-hidden overflow-y-auto border-l border-hairline bg-surface-1 py-1"
       >
         {icons}
       </aside>
