@@ -12,6 +12,14 @@ export async function openFolder(files: Record<string, string> = {}) {
   return { folder, store: new SnapshotStore(join(session, "snapshots"), folder) };
 }
 
+/** Like `openFolder`, but the store isn't empty, so git stores each of the files as a single object. */
+export async function openRecordedFolder(files: Record<string, string>) {
+  const opened = await openFolder();
+  await opened.store.capture("session");
+  await write(opened.folder, files);
+  return opened;
+}
+
 /** Writes files. A text that starts with "-> " creates a symlink, and one that starts with "#!" an executable file. */
 export async function write(folder: string, files: Record<string, string>): Promise<void> {
   for (const [path, text] of Object.entries(files)) {

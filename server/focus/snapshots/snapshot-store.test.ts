@@ -16,7 +16,7 @@ import { homedir } from "node:os";
 import { dirname, join } from "node:path";
 import { describe, expect, it, onTestFinished } from "vitest";
 import { fileSandbox, git, makeRepo } from "../../../test/bench/index.js";
-import { contentOf, openFolder, write } from "./folder.fixture.js";
+import { contentOf, openFolder, openRecordedFolder, write } from "./folder.fixture.js";
 import { SnapshotStore } from "./snapshot-store.js";
 
 const START = { turn: 1, at: "start" } as const;
@@ -101,7 +101,7 @@ describe("a restore", () => {
   });
 
   it("changes nothing if it can't write all files, for example on a full disk", async () => {
-    const { folder, store } = await openFolder({ a: "1", b: "1", "c/d": "1" });
+    const { folder, store } = await openRecordedFolder({ a: "1", b: "1", "c/d": "1" });
     await store.capture(START);
     const id = await git(store.dir, "hash-object", join(folder, "c/d"));
     const objects = await readdir(join(store.dir, "objects"), { recursive: true });
@@ -113,7 +113,7 @@ describe("a restore", () => {
   });
 
   it("stores objects again that a power cut has emptied, in this store and in later ones", async () => {
-    const { folder, store } = await openFolder({ notes: "mine", other: "1" });
+    const { folder, store } = await openRecordedFolder({ notes: "mine", other: "1" });
     await store.capture(START);
     const objects = await readdir(join(store.dir, "objects"), { recursive: true, withFileTypes: true });
     for (const { name, parentPath } of objects) {
@@ -247,13 +247,14 @@ describe("the store", () => {
   });
 
   it.each([
-    ["single objects", false],
-    ["packs", true],
+    ["single objects", openRecordedFolder, false],
+    ["the pack of the first snapshot", openFolder, false],
+    ["packs", openRecordedFolder, true],
   ])(
     "takes no more disk space for another session of the folder, and is complete without it: %s",
-    async (_, isPacked) => {
+    async (_, open, isPacked) => {
       const text = randomBytes(300_000).toString("latin1");
-      const { folder, store } = await openFolder({ "picture.png": text, "src/a": "1" });
+      const { folder, store } = await open({ "picture.png": text, "src/a": "1" });
       await store.capture(START);
       if (isPacked) await git(store.dir, "gc", "--quiet");
       await mkdir(join(folder, "../next"));
@@ -276,6 +277,18 @@ describe("the store", () => {
     },
   );
 
+  it("doesn't create a file for each file of a new folder, because an agent waits for the first snapshot", async () => {
+    const names = Array.from({ length: 40 }, (_, at) => `src/${at}`);
+    const { folder, store } = await openFolder(Object.fromEntries(names.map((name) => [name, name])));
+    expect(await store.capture(START)).toEqual({ ok: true });
+    expect((await readdir(join(store.dir, "objects"), { recursive: true })).length).toBeLessThan(20);
+
+    const before = await contentOf(folder);
+    await rm(join(folder, "src"), { recursive: true });
+    expect(await store.restore(START)).toMatchObject({ ok: true });
+    expect(await contentOf(folder)).toEqual(before);
+  });
+
   it("keeps its snapshots if it can't be read for a while", async () => {
     const { store } = await openFolder({ a: "1" });
     await store.capture(START);
@@ -291,7 +304,7 @@ describe("the store", () => {
   });
 
   it("distinguishes a missing file from one that is too large or can't be read", async () => {
-    const { folder, store } = await openFolder({ "src/a": "grün", "-x": "1" });
+    const { folder, store } = await openRecordedFolder({ "src/a": "grün", "-x": "1" });
     await writeFile(join(folder, "large"), Buffer.alloc(10 * 1024 * 1024 + 1));
     await store.capture("turn");
     const read = (path: string) => store.readEntry("turn", path);

@@ -27,6 +27,8 @@ export type IndexName = (typeof INDEXES)[number];
 
 interface StoreGitOptions extends Omit<AsyncGitOptions, "check" | "env"> {
   index?: IndexName;
+  /** More settings for git, such as "core.bigFileThreshold=0". */
+  settings?: readonly string[];
 }
 
 /** Runs git in the repository with the snapshots of one working folder. */
@@ -36,10 +38,14 @@ export class StoreGit {
     readonly workdir: string,
   ) {}
 
-  run(args: readonly string[], { index, ...options }: StoreGitOptions = {}): Promise<ProcessResult> {
+  run(
+    args: readonly string[],
+    { index, settings = [], ...options }: StoreGitOptions = {},
+  ): Promise<ProcessResult> {
     const isInFolder = FOLDER_COMMANDS.includes(args[0] ?? "");
     const folders = ["--git-dir", this.dir, ...(isInFolder ? ["--work-tree", this.workdir] : [])];
-    return gitApp(this.dir, [...SETTINGS, ...folders, ...args], {
+    const more = settings.flatMap((setting) => ["-c", setting]);
+    return gitApp(this.dir, [...SETTINGS, ...more, ...folders, ...args], {
       timeoutMs: DEFAULT_MS,
       ...options,
       env: { ...environment(), ...(index && { GIT_INDEX_FILE: join(this.dir, index) }) },

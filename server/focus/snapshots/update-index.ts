@@ -1,4 +1,4 @@
-import { access, constants, lstat, rm } from "node:fs/promises";
+import { access, constants, lstat, readdir, rm } from "node:fs/promises";
 import { join } from "node:path";
 import { isDiskFullMessage } from "../../lib/file-error.js";
 import type { ProcessResult } from "../../lib/process/run-process.js";
@@ -10,6 +10,11 @@ import { INDEXES, type IndexName, SnapshotStepError, type StoreGit } from "./sto
 const ADD_MS = 30_000;
 /** So many attempts are fine, because each is faster than the one before: git has already stored many of the files. */
 const MAX_TRIES = 20;
+/**
+ * Makes git write all files into a single pack. For the first snapshot of a folder, that is several times as fast as
+ * creating and flushing a file for each of them, and the pack is small enough to be compressed at once.
+ */
+const IN_ONE_PACK = ["core.bigFileThreshold=0", "pack.compression=1"];
 
 /** Updates an index to the current content of the folder, even while other programs change files there. */
 export async function updateIndex(git: StoreGit, index: IndexName): Promise<void> {
@@ -17,7 +22,9 @@ export async function updateIndex(git: StoreGit, index: IndexName): Promise<void
   const deadline = Date.now() + ADD_MS;
   // After the deadline, git only gets a millisecond, and its timeout ends the loop.
   const limits = () => ({ index, timeoutMs: Math.max(1, deadline - Date.now()) });
-  let result = await git.run(["add", "-A", "--ignore-errors"], limits());
+  // Don't do this if the store has objects, because git would compress all files before it finds that it has them.
+  const settings = (await isEmpty(git)) ? IN_ONE_PACK : [];
+  let result = await git.run(["add", "-A", "--ignore-errors"], { ...limits(), settings });
   for (let tries = 1; !hasAddedAll(result); tries++) {
     const isDiskFull = isDiskFullMessage(result.stderr);
     // Delete unused objects, which may have filled the disk, so that a later attempt can succeed.
@@ -33,6 +40,13 @@ export async function updateIndex(git: StoreGit, index: IndexName): Promise<void
     result = await addFilesByName(git, limits);
   }
   await dropNestedRepositories(git, index);
+}
+
+/** Whether a store has no objects yet. A new one usually has those of the folder's last session. */
+async function isEmpty({ dir }: StoreGit): Promise<boolean> {
+  const folders = ["objects", "objects/pack"].map((name) => readdir(join(dir, name)).catch(() => []));
+  // `git init` creates these two folders.
+  return (await Promise.all(folders)).flat().every((name) => name === "info" || name === "pack");
 }
 
 /** Removes git's lock files. This is safe, because only one git process at a time works in the store. */
