@@ -359,6 +359,30 @@ it("shows the done cards as soon as they can be read again", async () => {
   await cardOf(page, "Card b").waitFor({ timeout: 30_000 });
 });
 
+it("reloads the cards when an agent has started or finished", async () => {
+  const state = board(listedCard("a", "in-progress"));
+  const site = await serveBoard(state, {
+    "session.list": () => {
+      const isDone = state.cards[0]?.columnId === "in-progress";
+      state.cards = [listedCard("a", isDone ? "review" : "in-progress")];
+      const session = { taskId: "a", state: isDone ? "review" : "running", startedAt: "", updatedAt: "" };
+      return { a: { ...session, latestActivity: null } };
+    },
+  });
+  const page = await openBoard(site.url);
+  await cardOf(page, "Card a").waitFor();
+  const reads = () =>
+    site.calls.flatMap(({ procedure, input }) => {
+      if (procedure === "session.list") return "session";
+      return procedure === "board.getCards" && JSON.stringify(input).includes("exclude") ? "cards" : [];
+    });
+  // The sessions are polled twice as often as the cards, so two reads in a row would show up soon.
+  await expect.poll(() => reads().filter((read) => read === "session").length).toBeGreaterThan(3);
+  // The first read shows no change yet.
+  const changes = reads().slice(reads().indexOf("session") + 1, -1);
+  expect(changes.join(" ")).not.toContain("session session");
+});
+
 it("redraws nothing while nothing changes, with 500 cards", async () => {
   const columns = ["backlog", "in-progress", "review", "done"];
   const cards = Array.from({ length: 500 }, (_, n) =>

@@ -1,6 +1,6 @@
 import { skipToken } from "@tanstack/react-query";
 import { cloudRead, rpc } from "../../kit/rpc.js";
-import { useCardLists } from "../cards/card-lists.js";
+import { useCardLists, useMovedCardsRefresh } from "../cards/card-lists.js";
 import type { ProjectCards, SessionMap } from "../project-records.js";
 
 const SESSIONS_POLL_MS = 3000;
@@ -22,8 +22,10 @@ export function useProjectData(project: string | null, goesOnHidden: boolean): P
     refetchInterval: MEMORIES_POLL_MS,
   }).data;
   const { cards, isComplete } = useCardLists(project);
+  const sessionMap = useSessions(project, goesOnHidden);
+  useMovedCardsRefresh(project, sessionMap);
   return {
-    sessionMap: useSessions(project, goesOnHidden),
+    sessionMap,
     cards,
     hasAllCards: isComplete,
     pendingCount: pending?.pending.length ?? 0,

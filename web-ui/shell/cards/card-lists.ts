@@ -5,6 +5,7 @@ import { DONE_COLUMN } from "../../../common/records/columns.js";
 import { useReadFailure } from "../../kit/read-failure.js";
 import { largeAnswer, queryClient, type RpcInputs, rpc } from "../../kit/rpc.js";
 import { pageCache } from "../page-cache.js";
+import type { SessionMap } from "../project-records.js";
 import { useChanges } from "./change-store.js";
 import { applyCardChanges, mergeCards, reuseUnchangedCards } from "./merge-cards.js";
 import type { ListedCard } from "./types.js";
@@ -109,6 +110,26 @@ function useDoneCardsRefresh(slug: string | null, active: readonly ListedCard[] 
       void pageCache.board.getCards.invalidate(doneCardsQuery(slug));
     }
   }, [slug, active]);
+}
+
+/**
+ * Reloads the active cards when an agent starts, finishes or ends, because the server moves its card then. Otherwise the
+ * card would say "Review" in the old column until the next poll.
+ */
+export function useMovedCardsRefresh(slug: string | null, sessions: SessionMap | undefined): void {
+  const states =
+    sessions &&
+    Object.values(sessions)
+      .map(({ taskId, state }) => `${taskId} ${state}`)
+      .join();
+  const last = useRef<{ slug: string | null; states: string | undefined }>(undefined);
+  useEffect(() => {
+    const before = last.current?.slug === slug ? last.current.states : undefined;
+    last.current = { slug, states };
+    if (slug !== null && before !== undefined && states !== undefined && before !== states) {
+      void pageCache.board.getCards.invalidate(activeCardsQuery(slug));
+    }
+  }, [slug, states]);
 }
 
 /**
