@@ -495,6 +495,7 @@ it("shows a card's files, dependencies and changes, and the repository's commits
 
   await button(page, "Show Changes").click();
   const changes = page.getByRole("complementary", { name: "Changes" });
+  await changes.getByText("Changes in the project's own folder.", { exact: true }).waitFor();
   await changes.getByText("No working changes").waitFor();
   await button(page, "Last Turn").click();
   await changes.getByText("This diff is larger than 1 MB. Only the first 1 MB is shown.").waitFor();

@@ -24,8 +24,7 @@ const tabs: Tab<ChangesTab>[] = [
 export function CardDiffPanel({ slug, taskId, workBranch, onOpenBranch }: CardDiffPanelProps) {
   const [tab, setTab] = useState<ChangesTab>("all");
   const [width, setWidth] = useState(START_WIDTH_PX);
-  // Only read to find out whether there is git. Without it, the section for the project's folder is hidden, because its
-  // changes are unknown.
+  // Without git, the section for the project's folder is hidden, because its changes are unknown.
   const { data: changes } = rpc.session.changes.useQuery({ slug, taskId }, { trpc: largeAnswer });
   return (
     <aside
@@ -48,7 +47,9 @@ export function CardDiffPanel({ slug, taskId, workBranch, onOpenBranch }: CardDi
           aria-label="Project folder"
           className="flex min-w-0 shrink-0 flex-col only-of-type:min-h-0 only-of-type:flex-1 not-only-of-type:@3xl:max-h-2/5"
         >
-          {workBranch && <WhoseChanges branch={workBranch} onOpenBranch={onOpenBranch} />}
+          {(workBranch || changes?.kind === "nowhere") && (
+            <WhoseChanges branch={workBranch} onOpenBranch={onOpenBranch} />
+          )}
           <Tabs tabs={tabs} active={tab} onChange={setTab} className="shrink-0 px-3" />
           {/* biome-ignore lint/a11y/noNoninteractiveTabindex: a patch is read with the arrow keys. */}
           <div key={tab} tabIndex={0} className="focus-inset flex min-h-0 flex-1 flex-col overflow-auto">
@@ -61,7 +62,8 @@ export function CardDiffPanel({ slug, taskId, workBranch, onOpenBranch }: CardDi
 }
 
 interface WhoseChangesProps {
-  branch: string;
+  /** The branch with the card's own work. Null if there is no such work, or if it is merged. */
+  branch: string | null;
   onOpenBranch?: (branch: string) => void;
 }
 
@@ -72,20 +74,25 @@ interface WhoseChangesProps {
 function WhoseChanges({ branch, onOpenBranch }: WhoseChangesProps) {
   return (
     <p className="shrink-0 px-3 pt-2 text-label text-muted">
-      Changes in the project's own folder. This card's work is on{" "}
-      {onOpenBranch ? (
-        <button
-          type="button"
-          title="Show its commits"
-          onClick={() => onOpenBranch(branch)}
-          className="sentence-link rounded-control font-mono wrap-anywhere"
-        >
-          {branch}
-        </button>
-      ) : (
-        <span className="font-mono wrap-anywhere">{branch}</span>
+      Changes in the project's own folder.
+      {branch && (
+        <>
+          {" This card's work is on "}
+          {onOpenBranch ? (
+            <button
+              type="button"
+              title="Show its commits"
+              onClick={() => onOpenBranch(branch)}
+              className="sentence-link rounded-control font-mono wrap-anywhere"
+            >
+              {branch}
+            </button>
+          ) : (
+            <span className="font-mono wrap-anywhere">{branch}</span>
+          )}
+          .
+        </>
       )}
-      .
     </p>
   );
 }
