@@ -172,8 +172,10 @@ describe("a new task", () => {
     const start = page.getByRole("button", { name: "Start Task" });
     await start.press("Enter");
     await page.getByText("Give the task a title.", { exact: true }).waitFor();
-    await page.getByLabel("Title").fill("Fix the login");
     await page.getByLabel("Prompt", { exact: true }).fill("An hour's work");
+    // The key that starts the task leads to the missing title.
+    await page.keyboard.press("Control+Enter");
+    await page.keyboard.type("Fix the login");
     await page.getByRole("switch", { name: "Start in plan mode" }).click();
     await page.keyboard.press("Escape");
     await page.getByText("Task discarded: “Fix the login”", { exact: true }).waitFor();

@@ -44,15 +44,18 @@ export function TaskModal({ draft, destination, isMultiRepo, onClose, onCancel }
   // Somebody without the files writes tasks for others, so creating the card is their main action.
   const isForOthers = isBrowseOnly(data.project);
   const mayStart = !missing && !isCreating && !progress.isStarting;
+  const title = useRef<HTMLInputElement>(null);
   const firstRepo = useRef<HTMLButtonElement>(null);
   const submit = (isStart: boolean) => void submitTask(draft, { destination, isStart, onClose });
   const startWithKey = onSendKey((event) => {
-    if (!mayStart || event.repeat || !isEditableTarget(event.target)) return;
-    if (missingRepo) firstRepo.current?.focus();
+    if (event.repeat || !isEditableTarget(event.target)) return;
+    // Lead the user to what is missing. Otherwise the key would seem to be broken.
+    if (!form.title.trim()) title.current?.focus();
+    else if (!mayStart) return;
+    else if (missingRepo) firstRepo.current?.focus();
     else submit(!isForOthers);
   });
   useStrayDropGuard();
-  const title = useRef<HTMLInputElement>(null);
   // biome-ignore lint/correctness/useExhaustiveDependencies: runs after each added card, so that the user can type the next one.
   useEffect(() => title.current?.focus(), [form.promptCount]);
 
