@@ -327,16 +327,19 @@ describe("a worktree that isn't on its card's branch", () => {
 });
 
 describe("a merge that is stopped", () => {
-  it("leaves the fix to the user if no agent is running", async () => {
+  it("leaves the fix to the user if no agent is running, with a request for a resumed agent", async () => {
     const project = await openCardProject();
     const { ctx, slug, folder, leave } = project;
     const { id, workspace } = await leave();
     await writeFile(join(workspace, "a.txt"), "mine\n");
     await writeFile(join(folder, "a.txt"), "theirs\n");
     await commit(folder, "Theirs");
-    await expect(approveCard(ctx, slug, id)).rejects.toThrow(
-      `Could not merge: 1 file(s) conflict with the base branch (plenara/${id}), and there is no live session`,
-    );
+    await expect(approveCard(ctx, slug, id)).rejects.toMatchObject({
+      message: expect.stringContaining(
+        `Could not merge: 1 file(s) conflict with the base branch (plenara/${id}), and there is no live session`,
+      ),
+      cause: { type: "AGENT_ENDED", request: expect.stringContaining("a.txt") },
+    });
     expect(await stateOf(project, id)).toEqual(["review", "review"]);
 
     await git(workspace, "merge", "--quiet", "main").catch(() => undefined);

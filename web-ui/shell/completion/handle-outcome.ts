@@ -2,8 +2,10 @@ import { describeMerge } from "../../../common/merged-work.js";
 import { errorSentence } from "../../kit/error-sentence.js";
 import { showToast, type ToastAction, withdrawToast } from "../../kit/toast-store.js";
 import { aboutCard } from "../cards/about-card.js";
+import { resumeCard } from "../cards/resume-card.js";
 import type { ApproveInput, ApproveResult, PushResult } from "../cards/types.js";
 import { pageCache } from "../page-cache.js";
+import { refusalCause } from "../refusal.js";
 import { pushNoticeText } from "../session-actions.js";
 import { completionName, whileCompleting } from "./completing.js";
 import { type CompletionOutcome, completionOutcome, type FollowUp } from "./outcome.js";
@@ -129,7 +131,13 @@ function describeMergeOf(
   return describeMerge(merged, { isUnpushed: !push && hasRemote });
 }
 
+/** Explains why a card wasn't completed. If its agent could fix that but has ended, offers to resume it for that. */
 export function showCompletionFailure(error: unknown, { slug, taskId }: ApproveInput): void {
-  const options = { sticky: true, key: completionName(taskId), ...aboutCard(slug, taskId) };
+  const request = refusalCause(error, "AGENT_ENDED")?.request;
+  const actions: ToastAction[] =
+    typeof request === "string"
+      ? [{ label: "Let the agent fix it", run: () => void resumeCard(slug, taskId, request) }]
+      : [];
+  const options = { sticky: true, key: completionName(taskId), actions, ...aboutCard(slug, taskId) };
   showToast(`Failed to complete card: ${errorSentence(error)}`, "error", options);
 }
