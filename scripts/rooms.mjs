@@ -53,6 +53,9 @@ export const KEPT_FOR = {
     "cli/open-context",
     "mcp/tickets/run-card-mcp",
   ],
+  // They load a large library, which only the process that reads documents needs. Other code must use `document-text`.
+  "server/lib/documents/pdf-text": ["server/lib/documents/reader-thread"],
+  "server/lib/documents/rules-on-page": ["server/lib/documents/pdf-text"],
   // Other code must use the functions in `server/integrations`. They send their requests through this module, which
   // rejects all that would send mail.
   "server/integrations/gmail/gmail-fetch": ["server/integrations/"],

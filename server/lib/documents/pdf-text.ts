@@ -3,7 +3,7 @@ import * as pdfWorker from "pdfjs-dist/legacy/build/pdf.worker.mjs";
 import { withFormFields } from "./form-fields.js";
 import { mirrorRightToLeft } from "./from-right.js";
 import { lengthOfWords, pageText } from "./page-text.js";
-import { rulesOn } from "./struck-words.js";
+import { rulesOn } from "./rules-on-page.js";
 import { uprightPage } from "./upright-page.js";
 
 /** No caller needs a longer text. */
