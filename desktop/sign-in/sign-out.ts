@@ -1,5 +1,4 @@
 import type { AppConfig } from "../../common/records/config.js";
-import { forgetUser } from "../../server/boot/forget-user.js";
 import { clearSession } from "../../server/cloud/identity/session-file.js";
 import { clearStoredApiToken } from "../../server/cloud/identity/sign-out.js";
 import { errorMessage } from "../../server/lib/log.js";
@@ -50,6 +49,7 @@ export async function signOutFlow(
   // Close the window first. It may ask about unsaved text, and a user who then stays isn't signed out.
   shell.isRestarting = true;
   try {
+    const { forgetUser } = await import("../../server/boot/forget-user.js");
     if (!(await window.close())) return;
     desktopLog("quellan: signing out");
     // Otherwise a credential that is just being claimed would be stored after the others were deleted.
