@@ -41,8 +41,8 @@ function pane(
 const bodyOf = <Props extends object>(load: PaneFile<Props>) =>
   onDemand(() => load().then((file) => file.default));
 
-/** One line per pane. A tab without a pane isn't shown, and neither is a section without a tab. */
-export const settingsPanes: Partial<Record<BodyKey, SettingsPane>> = {
+/** One line per pane. */
+export const settingsPanes: Record<BodyKey, SettingsPane> = {
   projects: pane(() => import("../project/projects-pane.js")),
   profile: pane(() => import("../machine/profile.js")),
   theme: pane(() =>

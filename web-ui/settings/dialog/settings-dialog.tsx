@@ -10,10 +10,9 @@ import { cloudRead, rpc } from "../../kit/rpc.js";
 import { optionsOf, Select } from "../../kit/select.js";
 import { Tabs } from "../../kit/tabs.js";
 import { onSettingsPath } from "../../kit/text-with-settings-paths.js";
-import { settingsPanes } from "./panes.js";
-import type { BodyKey, SettingsSectionRecord } from "./sections.js";
+import { type SettingsSectionRecord, settingsSections } from "./sections.js";
 import { TabBodies } from "./tab-bodies.js";
-import { type SettingsRights, sectionToOpen, visibleSections, visibleTabs } from "./visible-sections.js";
+import { type SettingsRights, sectionToOpen, visibleTabs } from "./visible-sections.js";
 
 export interface SettingsDialogProps {
   onClose: () => void;
@@ -25,14 +24,8 @@ export interface SettingsDialogProps {
 
 const FIRST_STEPS = "gettingStarted";
 
-const hasPane = (key: BodyKey) => settingsPanes[key] !== undefined;
-
 export function SettingsDialog({ onClose, initialTab, initialInnerTab }: SettingsDialogProps) {
-  const [section, setSection] = useState(() => sectionToOpen(initialTab, hasPane));
-  const hasNothing = section === null;
-  useEffect(() => {
-    if (hasNothing) onClose();
-  }, [hasNothing, onClose]);
+  const [section, setSection] = useState(() => sectionToOpen(initialTab));
   return (
     section && (
       <OpenDialog section={section} innerTab={initialInnerTab} onSection={setSection} onClose={onClose} />
@@ -56,7 +49,7 @@ function OpenDialog({ section, innerTab, onSection, onClose }: OpenDialogProps) 
   /** Whether the dialog was opened at the first steps. Other sections then have a button that leads back to them. */
   const [hasFirstSteps] = useState(section.key === FIRST_STEPS);
 
-  const tabs = visibleTabs(section, hasPane, useSettingsRights(section.key));
+  const tabs = visibleTabs(section, useSettingsRights(section.key));
   const tab = tabs.find(({ key }) => key === pickedTabs[section.key]) ?? tabs[0];
   const shownTab = `${section.key} ${tab?.key}`;
   useLayoutEffect(() => {
@@ -87,7 +80,7 @@ function OpenDialog({ section, innerTab, onSection, onClose }: OpenDialogProps) 
   }, [drafts, onClose]);
   const openSection = useCallback(
     (key: string) => {
-      const next = sectionToOpen(key, hasPane);
+      const next = sectionToOpen(key);
       if (next) onSection(next);
     },
     [onSection],
@@ -148,20 +141,19 @@ function OpenDialog({ section, innerTab, onSection, onClose }: OpenDialogProps) 
 
 function SectionList({ current, onOpen }: { current: string; onOpen: (key: string) => void }) {
   const version = rpc.config.version.useQuery(undefined, { staleTime: Number.POSITIVE_INFINITY }).data;
-  const sections = visibleSections(hasPane);
   return (
     <>
       {/* On a phone, the sections are in a select, because there is no room for a list next to the settings. */}
       <div className="w-full sm:hidden">
         <Select aria-label="Settings section" value={current} onChange={({ target }) => onOpen(target.value)}>
-          {optionsOf(sections.map(({ key, label }) => ({ value: key, label })))}
+          {optionsOf(settingsSections.map(({ key, label }) => ({ value: key, label })))}
         </Select>
       </div>
       <nav
         aria-label="Settings sections"
         className="sticky top-0 hidden w-36 shrink-0 flex-col gap-0.5 sm:flex lg:w-44"
       >
-        {sections.map(({ key, label }) => (
+        {settingsSections.map(({ key, label }) => (
           <button
             key={key}
             type="button"

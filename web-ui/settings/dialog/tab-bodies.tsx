@@ -22,9 +22,7 @@ export function TabBodies({ tab, close }: TabBodiesProps) {
   };
   const isAlone = tab.bodies.length === 1;
   return tab.bodies.map(({ key, title, hint }) => {
-    const pane = settingsPanes[key];
-    if (!pane) return null;
-    const body = <PaneBody key={key} pane={pane} paneProps={paneProps} />;
+    const body = <PaneBody key={key} pane={settingsPanes[key]} paneProps={paneProps} />;
     if (!title) return body;
     if (!isAlone) {
       return (

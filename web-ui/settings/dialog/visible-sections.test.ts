@@ -1,18 +1,11 @@
-import { describe, expect, it } from "vitest";
+import { expect, it } from "vitest";
 import {
-  type BodyKey,
   hiddenSettingsSections,
   legacySettingsTabs,
   settingsSectionForKey,
   settingsSections,
 } from "./sections.js";
-import { sectionToOpen, visibleSections, visibleTabs } from "./visible-sections.js";
-
-const all = () => true;
-const only =
-  (...keys: BodyKey[]) =>
-  (key: BodyKey) =>
-    keys.includes(key);
+import { sectionToOpen, visibleTabs } from "./visible-sections.js";
 
 it.each([
   ["teamwork", "connections"],
@@ -29,26 +22,11 @@ it("leads every key to a section that exists", () => {
   for (const section of legacySettingsTabs.values()) expect(sections).toContain(section);
 });
 
-describe("while panes are missing", () => {
-  const hasPane = only("theme", "templates", "timeTracking", "projects");
-
-  it("hides their tabs and sections", () => {
-    expect(visibleSections(hasPane).map(({ key }) => key)).toEqual(["you", "work", "connections"]);
-  });
-
-  it.each([
-    ["templates", "work"],
-    ["brain", "you"],
-    ["projects", "projects"],
-    ["gettingStarted", undefined],
-  ])("the key %s opens the section %s", (key, section) =>
-    expect(sectionToOpen(key, hasPane)?.key).toBe(section),
-  );
-
-  it("opens the first steps if their pane exists", () => {
-    expect(sectionToOpen("gettingStarted", all)?.key).toBe("gettingStarted");
-  });
-});
+it.each([
+  ["templates", "work"],
+  ["projects", "projects"],
+  ["gettingStarted", "gettingStarted"],
+])("the key %s opens the section %s", (key, section) => expect(sectionToOpen(key)?.key).toBe(section));
 
 it.each([
   ["nobody special", false, false, ["brainProjects"]],
@@ -56,6 +34,6 @@ it.each([
   ["an admin", false, true, ["brainProjects", "brainLog"]],
 ])("shows the brain's tabs to %s", (_, hasClientBrains, isBrainAdmin, keys) => {
   const brain = settingsSections.find(({ key }) => key === "brain");
-  const tabs = brain && visibleTabs(brain, all, { hasClientBrains, isBrainAdmin });
+  const tabs = brain && visibleTabs(brain, { hasClientBrains, isBrainAdmin });
   expect(tabs?.map(({ key }) => key)).toEqual(keys);
 });
