@@ -1,7 +1,8 @@
 import { isFeatureEnabled } from "../kit/feature-enabled.js";
 
-/** `page:<id>` is one of the organization's own pages. */
-export type AppMode = "dev" | "coworker" | "focus" | "lab" | "studio" | "sites" | `page:${string}`;
+/** One of the organization's own pages, with the id of its feature. */
+export type OrgPageMode = `page:${string}`;
+export type AppMode = "dev" | "coworker" | "focus" | "lab" | "studio" | "sites" | OrgPageMode;
 
 /** Whether a screen's entry is in the navigation bar itself or in its "More" menu. */
 export type NavPlacement = "row" | "more";
@@ -60,12 +61,8 @@ export const appModeRows: readonly (AppModeRow & { feature: string | null })[] =
  * Features of the group "page" that belong to Plenara's own screens. All other features of this group are pages of the
  * organization.
  */
-export const knownPageFeatures: ReadonlySet<string> = new Set([
-  "page-voxbury",
-  "page-cowork",
-  "page-focus",
-  "page-lab",
-  "page-studio",
+export const knownPageFeatures: ReadonlySet<string | null> = new Set([
+  ...appModeRows.map(({ feature }) => feature),
   "page-sites",
 ]);
 
@@ -113,6 +110,8 @@ export function normalizeAppMode(value: string | null | undefined): AppMode {
   return page ? `page:${page}` : "dev";
 }
 
+export function pageIdOfMode(mode: OrgPageMode): string;
+export function pageIdOfMode(mode: AppMode): string | null;
 export function pageIdOfMode(mode: AppMode): string | null {
   return mode.startsWith("page:") ? mode.slice("page:".length) : null;
 }

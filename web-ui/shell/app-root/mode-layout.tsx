@@ -66,9 +66,10 @@ export function ModeLayout({ at, names, go, canOpenAdmin }: ModeLayoutProps) {
 
 function ModeScreen({ at, go, label }: { at: Navigation; go: Navigator; label: string }) {
   const { mode } = at;
-  const pageId = pageIdOfMode(mode);
-  if (pageId !== null) return <OrgPageView key={pageId} pageId={pageId} label={label} />;
   switch (mode) {
+    case "dev":
+      // The board has a layout of its own.
+      return null;
     case "coworker":
       return (
         <CoworkerView
@@ -84,7 +85,9 @@ function ModeScreen({ at, go, label }: { at: Navigation; go: Navigator; label: s
       return <SitesView tab={at.sitesTab} onTab={go.setSitesTab} />;
     case "studio":
       return <StudioHost openDesignId={at.design} onDesignOpened={go.showDesign} />;
-    default:
+    case "lab":
       return <LabView />;
+    default:
+      return <OrgPageView key={mode} pageId={pageIdOfMode(mode)} label={label} />;
   }
 }
