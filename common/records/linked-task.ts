@@ -1,7 +1,7 @@
 import { isObject, parseJson } from "../json.js";
 import type { LinkedTask } from "./board.js";
 
-const PROVIDERS: readonly unknown[] = ["github", "gitlab", "teamwork"];
+const PROVIDERS: Record<LinkedTask["provider"], true> = { github: true, gitlab: true, teamwork: true };
 
 /** Reads a linked task, which the team cloud stores as JSON text. Undefined if it is incomplete. */
 export function parseLinkedTask(text: unknown): LinkedTask | undefined {
@@ -14,7 +14,8 @@ function isLinkedTask(value: unknown): value is LinkedTask {
   if (!isObject(value)) return false;
   const { provider, id, url, title } = value;
   return (
-    PROVIDERS.includes(provider) &&
+    typeof provider === "string" &&
+    Object.hasOwn(PROVIDERS, provider) &&
     typeof id === "string" &&
     typeof url === "string" &&
     typeof title === "string"
