@@ -1,19 +1,5 @@
 import type { Tool } from "@modelcontextprotocol/sdk/types.js";
-
-/** The limits that the agent is told about. The server enforces the same ones, so always change both. */
-export const LIMITS = {
-  cardsPerCall: 20,
-  cardsPerSession: 50,
-  title: 200,
-  prompt: 20_000,
-  baseRef: 250,
-  issueKey: 100,
-  note: 10_000,
-  cardId: 200,
-  agent: 100,
-  runDescription: 2_000,
-  tagIds: 20,
-} as const;
+import { AGENT_LIMITS } from "../../common/agent-limits.js";
 
 /** The tag of every card that an agent created. */
 export const AGENT_TAG = "by-claude";
@@ -21,12 +7,19 @@ export const AGENT_TAG = "by-claude";
 const text = { type: "string" };
 const described = (description: string) => ({ ...text, description });
 
-function tool(name: string, description: string, properties = {}, required: string[] = []): Tool {
+function tool<Name extends string>(
+  name: Name,
+  description: string,
+  properties = {},
+  required: string[] = [],
+): Tool & { name: Name } {
   const inputSchema = { type: "object" as const, properties, ...(required.length > 0 && { required }) };
   return { name, description, inputSchema };
 }
 
-export const BOARD_TOOLS: readonly Tool[] = [
+export type BoardToolName = (typeof BOARD_TOOLS)[number]["name"];
+
+export const BOARD_TOOLS = [
   tool(
     "board_list_cards",
     "List the cards on this project's Plenara board: id, title, column, owner, and whether Claude made it. Filter by column title or by text in the title or prompt.",
@@ -40,13 +33,13 @@ export const BOARD_TOOLS: readonly Tool[] = [
   ]),
   tool(
     "board_create_cards",
-    `Add 1 to ${LIMITS.cardsPerCall} cards to this project's board, in Backlog; for example, one card per task of a plan. Nothing starts. Each card is tagged ${AGENT_TAG}. A session can make at most ${LIMITS.cardsPerSession} cards. A plan that lives on this session's branch reaches the cards only when baseRef names that branch (git branch --show-current), committed.`,
+    `Add 1 to ${AGENT_LIMITS.cardsPerCall} cards to this project's board, in Backlog; for example, one card per task of a plan. Nothing starts. Each card is tagged ${AGENT_TAG}. A session can make at most ${AGENT_LIMITS.cardsPerSession} cards. A plan that lives on this session's branch reaches the cards only when baseRef names that branch (git branch --show-current), committed.`,
     {
       baseRef: described("The branch the cards start from. Default: the project's base branch"),
       cards: {
         type: "array",
         minItems: 1,
-        maxItems: LIMITS.cardsPerCall,
+        maxItems: AGENT_LIMITS.cardsPerCall,
         items: {
           type: "object",
           properties: {

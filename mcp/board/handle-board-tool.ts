@@ -1,7 +1,8 @@
+import { AGENT_LIMITS } from "../../common/agent-limits.js";
 import { counted } from "../../common/counted.js";
 import { DONE_COLUMN, isClosed, TRASH_COLUMN } from "../../common/records/columns.js";
 import type { BoardApi, NewCards, TimeDraft } from "./board-api.js";
-import { AGENT_TAG, LIMITS } from "./board-tools.js";
+import { AGENT_TAG, type BoardToolName } from "./board-tools.js";
 
 interface Call {
   api: BoardApi;
@@ -12,18 +13,22 @@ interface Call {
   tellBeside: (text: string) => void;
 }
 
-const TOOLS = new Map<string, (call: Call) => Promise<string>>([
-  ["board_list_cards", listCards],
-  ["board_get_card", getCard],
-  ["board_create_cards", createCards],
-  ["board_add_note", addNote],
-  ["board_card_status", async ({ api }) => asJson(await api.cardStatus())],
-  ["board_add_dependency", addDependency],
-  ["board_start_card", startCard],
-  ["board_complete_card", completeCard],
-  ["board_run_start", startRun],
-  ["board_run_end", endRun],
-]);
+type Handler = (call: Call) => Promise<string>;
+
+const HANDLERS: Record<BoardToolName, Handler> = {
+  board_list_cards: listCards,
+  board_get_card: getCard,
+  board_create_cards: createCards,
+  board_add_note: addNote,
+  board_card_status: async ({ api }) => asJson(await api.cardStatus()),
+  board_add_dependency: addDependency,
+  board_start_card: startCard,
+  board_complete_card: completeCard,
+  board_run_start: startRun,
+  board_run_end: endRun,
+};
+/** A map, because agents can ask for any name, such as "toString". */
+const handlers = new Map<string, Handler>(Object.entries(HANDLERS));
 
 /** Returns the text of the result. If the call fails, throws an error whose message is meant for the agent. */
 export async function handleBoardTool(
@@ -33,9 +38,9 @@ export async function handleBoardTool(
   args: Record<string, unknown>,
   tellBeside: (text: string) => void = () => undefined,
 ): Promise<string> {
-  const tool = TOOLS.get(name);
-  if (!tool) throw new Error(`Unknown tool: ${name}`);
-  return tool({ api, ownCard, args, tellBeside });
+  const handle = handlers.get(name);
+  if (!handle) throw new Error(`Unknown tool: ${name}`);
+  return handle({ api, ownCard, args, tellBeside });
 }
 
 /**
@@ -97,12 +102,12 @@ async function columnTitles(api: BoardApi): Promise<(columnId: string) => string
 }
 
 async function createCards({ api, ownCard, args }: Call): Promise<string> {
-  const baseRef = isText(args.baseRef, LIMITS.baseRef) ? args.baseRef.trim() : undefined;
+  const baseRef = isText(args.baseRef, AGENT_LIMITS.baseRef) ? args.baseRef.trim() : undefined;
   const cards = newCardsOf(args.cards);
   const { created, refused, notMade } = await api.createCards(cards, baseRef, ownCard);
   const made = counted(created.length, "card");
   const names = created.map(({ id, title }) => `${id} ${title}`).join(", ");
-  const limit = `this session has made the most cards it may (${LIMITS.cardsPerSession})`;
+  const limit = `this session has made the most cards it may (${AGENT_LIMITS.cardsPerSession})`;
   const rest = refused > 0 ? ` ${refused} more were refused: ${limit}.` : "";
   const failure = notMade
     ? ` ${notMade.count} more were not made: ${notMade.reason} Try again with these alone.`
@@ -111,28 +116,28 @@ async function createCards({ api, ownCard, args }: Call): Promise<string> {
 }
 
 function newCardsOf(cards: unknown): NewCards {
-  if (!Array.isArray(cards) || cards.length < 1 || cards.length > LIMITS.cardsPerCall) {
-    throw new Error(`Give 1 to ${LIMITS.cardsPerCall} cards.`);
+  if (!Array.isArray(cards) || cards.length < 1 || cards.length > AGENT_LIMITS.cardsPerCall) {
+    throw new Error(`Give 1 to ${AGENT_LIMITS.cardsPerCall} cards.`);
   }
   return cards.map((card: unknown) => {
     const { title, prompt, marrowbyIssueKey }: Record<string, unknown> = Object(card);
-    if (!isText(title, LIMITS.title) || !isText(prompt, LIMITS.prompt)) {
+    if (!isText(title, AGENT_LIMITS.title) || !isText(prompt, AGENT_LIMITS.prompt)) {
       throw new Error("Every card needs a title (up to 200 characters) and a prompt (up to 20,000).");
     }
-    const ticket = isText(marrowbyIssueKey, LIMITS.issueKey) ? marrowbyIssueKey.trim() : undefined;
+    const ticket = isText(marrowbyIssueKey, AGENT_LIMITS.issueKey) ? marrowbyIssueKey.trim() : undefined;
     return { title: title.trim(), prompt: prompt.trim(), marrowbyIssueKey: ticket };
   });
 }
 
 async function addNote({ api, ownCard, args: { text } }: Call): Promise<string> {
   if (!ownCard) throw new Error("This session has no card of its own to note on.");
-  if (!isText(text, LIMITS.note)) throw new Error("Give the note's text (up to 10,000 characters).");
+  if (!isText(text, AGENT_LIMITS.note)) throw new Error("Give the note's text (up to 10,000 characters).");
   await api.addNote(ownCard, text);
   return `Added the note to card ${ownCard}.`;
 }
 
 async function addDependency({ api, args: { cardId, after } }: Call): Promise<string> {
-  if (!isText(cardId, LIMITS.cardId) || !isText(after, LIMITS.cardId)) {
+  if (!isText(cardId, AGENT_LIMITS.cardId) || !isText(after, AGENT_LIMITS.cardId)) {
     throw new Error("Give cardId (the card that waits) and after (the card it waits for).");
   }
   const { isDone } = await api.addDependency(cardId, after);
@@ -156,7 +161,7 @@ async function completeCard({ api, args }: Call): Promise<string> {
 async function startRun({ api, args }: Call): Promise<string> {
   const cardId = cardIdOf(args);
   const { agent } = args;
-  if (agent !== undefined && !isText(agent, LIMITS.agent)) {
+  if (agent !== undefined && !isText(agent, AGENT_LIMITS.agent)) {
     throw new Error("The agent is text of up to 100 characters, such as a model id.");
   }
   const { startedAt } = await api.runStart(cardId, agent?.trim());
@@ -171,7 +176,7 @@ async function endRun({ api, args }: Call): Promise<string> {
 }
 
 function timeDraftOf({ description, tagIds }: Call["args"]): TimeDraft {
-  if (description !== undefined && !isText(description, LIMITS.runDescription)) {
+  if (description !== undefined && !isText(description, AGENT_LIMITS.runDescription)) {
     throw new Error("The description is text of up to 2,000 characters.");
   }
   if (tagIds !== undefined && !areTagIds(tagIds)) {
@@ -182,11 +187,11 @@ function timeDraftOf({ description, tagIds }: Call["args"]): TimeDraft {
 
 function areTagIds(value: unknown): value is number[] {
   const isTagId = (id: unknown) => typeof id === "number" && Number.isSafeInteger(id) && id > 0;
-  return Array.isArray(value) && value.length <= LIMITS.tagIds && value.every(isTagId);
+  return Array.isArray(value) && value.length <= AGENT_LIMITS.tagIds && value.every(isTagId);
 }
 
 function cardIdOf({ cardId }: Call["args"]): string {
-  if (!isText(cardId, LIMITS.cardId)) throw new Error("Give the cardId.");
+  if (!isText(cardId, AGENT_LIMITS.cardId)) throw new Error("Give the cardId.");
   return cardId;
 }
 

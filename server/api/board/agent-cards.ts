@@ -1,4 +1,5 @@
 import { join } from "node:path";
+import { AGENT_LIMITS } from "../../../common/agent-limits.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import { readStateFile, updateJsonFile } from "../../store/json-file.js";
 import { getDataDir } from "../../store/paths.js";
@@ -41,8 +42,6 @@ function madeIn(cards: AgentCards | null, slug: string): Record<string, string> 
   return (cards && Object.hasOwn(cards, slug) && cards[slug]) || {};
 }
 
-const MAX_CARDS_PER_SESSION = 50;
-
 /** The number of cards that each session has created, or is creating, since this process started. */
 const counts = new Map<string, number>();
 
@@ -52,7 +51,7 @@ const counts = new Map<string, number>();
  */
 export function takeCardQuota(session: string, wanted: number): number {
   const count = counts.get(session) ?? 0;
-  const granted = Math.max(0, Math.min(wanted, MAX_CARDS_PER_SESSION - count));
+  const granted = Math.max(0, Math.min(wanted, AGENT_LIMITS.cardsPerSession - count));
   counts.set(session, count + granted);
   return granted;
 }

@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { AGENT_LIMITS } from "../../../common/agent-limits.js";
 import { isDesignSlug } from "../../../common/designs/slugs.js";
 import { isPlainName } from "../../../common/plain-name.js";
 import {
@@ -35,20 +36,24 @@ const agentIssueKey = z
 export const agentCreation = agentSession.extend({
   cards: z
     .array(
-      z.object({ title: trimmed(200), prompt: trimmed(20_000), marrowbyIssueKey: agentIssueKey.optional() }),
+      z.object({
+        title: trimmed(AGENT_LIMITS.title),
+        prompt: trimmed(AGENT_LIMITS.prompt),
+        marrowbyIssueKey: agentIssueKey.optional(),
+      }),
     )
     .min(1)
-    .max(20),
-  baseRef: trimmed(250).optional(),
+    .max(AGENT_LIMITS.cardsPerCall),
+  baseRef: trimmed(AGENT_LIMITS.baseRef).optional(),
   ownCard: cardId.optional(),
 });
 export const agentDependency = agentCard.extend({ after: cardId });
-export const agentRunStart = agentCard.extend({ agent: trimmed(100).optional() });
+export const agentRunStart = agentCard.extend({ agent: trimmed(AGENT_LIMITS.agent).optional() });
 export const agentRunEnd = agentCard.extend({
-  description: trimmed(2_000).optional(),
-  tagIds: z.array(z.number().int().positive()).max(20).optional(),
+  description: trimmed(AGENT_LIMITS.runDescription).optional(),
+  tagIds: z.array(z.number().int().positive()).max(AGENT_LIMITS.tagIds).optional(),
 });
-export const agentNote = card.extend({ text: trimmed(10_000) });
+export const agentNote = card.extend({ text: trimmed(AGENT_LIMITS.note) });
 
 /** The fields that all requests for creating or changing cards have in common. */
 const work = {
