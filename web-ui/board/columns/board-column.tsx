@@ -32,7 +32,7 @@ export const BoardColumn = memo(function BoardColumn(props: BoardColumnProps) {
       label={title}
       grip="marked"
       disabled={locked}
-      className="flex min-h-0 w-52 max-w-md min-w-52 flex-1"
+      className="flex min-h-0 w-50 max-w-md min-w-50 flex-1"
     >
       <DragList
         id={id}
