@@ -1,4 +1,4 @@
-import { type DesignLink, notesData } from "../design-link.js";
+import { type DesignLink, notesData, splitNotes } from "../design-link.js";
 import type { Card } from "../records/board.js";
 
 /** A client's request, as stored on the card that was created from it. */
@@ -53,6 +53,19 @@ export function cardRequest(card: Pick<Card, "notes">): CardRequest | null {
   if (feedbackId === undefined && threadIds.length === 0) return null;
   const id = isId(feedbackId) ? feedbackId : (threadIds[0] ?? "");
   return { id, threadIds, isReview: !ofThreads.some(isId) };
+}
+
+/** Returns what people have written in a card's notes, without the request that `threadNotes` and `reviewNotes` store. */
+export function writtenNotes(notes: string): string {
+  const { data, words } = splitNotes(notes);
+  return cardRequest({ notes: data }) ? words.replace(/^\n[^\S\n]*\n/, "") : notes;
+}
+
+/** Replaces what people have written in a card's notes, and keeps the request. */
+export function withWrittenNotes(notes: string, written: string): string {
+  const { data } = splitNotes(notes);
+  if (!cardRequest({ notes: data })) return written;
+  return written ? `${data}\n\n${written}` : data;
 }
 
 const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);

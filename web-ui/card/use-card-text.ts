@@ -1,4 +1,5 @@
 import { type RefObject, useLayoutEffect, useRef, useState } from "react";
+import { withWrittenNotes, writtenNotes } from "../../common/reviews/card-request.js";
 import type { CardEdits, TextField } from "../shell/cards/card-edits.js";
 import { useKeptState } from "../shell/kept-state.js";
 import { caretAfterChange } from "./caret-after-change.js";
@@ -10,7 +11,9 @@ type TextElement = HTMLInputElement | HTMLTextAreaElement;
  * changed only if the card's text differs, so that changes by others don't move the caret.
  */
 export function useCardText<Element extends TextElement>(edits: CardEdits, field: TextField, stored: string) {
-  const text = useKeptState(edits, ({ texts }) => texts[field]?.text) ?? stored;
+  // Hide the client's request in the notes. A user who typed right behind its JSON would cut the card off from it.
+  const shown = (whole: string) => (field === "notes" ? writtenNotes(whole) : whole);
+  const text = shown(useKeptState(edits, ({ texts }) => texts[field]?.text) ?? stored);
   const error = useKeptState(edits, ({ failures }) => failures[field]);
   const isClash = useKeptState(edits, ({ clashes }) => clashes[field] === true);
   const element: RefObject<Element | null> = useRef(null);
@@ -26,14 +29,16 @@ export function useCardText<Element extends TextElement>(edits: CardEdits, field
      * elsewhere.
      */
     clash: isClash
-      ? { stored, onKeep: () => edits.insist(field), onGiveUp: () => edits.giveUp(field) }
+      ? { stored: shown(stored), onKeep: () => edits.insist(field), onGiveUp: () => edits.giveUp(field) }
       : undefined,
     element,
     control: {
       ref: element,
       defaultValue,
       // Not `onChange`, because React leaves out that event if the text returns to the last value that React knows.
-      onInput: (event: { currentTarget: { value: string } }) => edits.type(field, event.currentTarget.value),
+      onInput({ currentTarget: { value } }: { currentTarget: { value: string } }) {
+        edits.type(field, field === "notes" ? withWrittenNotes(edits.textOf(field), value) : value);
+      },
       onBlur: () => edits.leave(field),
     },
   };

@@ -1,5 +1,6 @@
 import { useRef, useState } from "react";
 import { REVIEW_COLUMN } from "../../../common/records/columns.js";
+import { writtenNotes } from "../../../common/reviews/card-request.js";
 import { classNames } from "../../kit/class-names.js";
 import { Failure } from "../../kit/failure.js";
 import { ClashNote } from "../../kit/forms/clash-note.js";
@@ -25,7 +26,7 @@ interface CardLineProps {
 export function CardLine({ open, isAgentGone }: CardLineProps) {
   const [isOpen, setOpen] = useState(false);
   const { card } = open;
-  const count = card?.notes?.length ?? 0;
+  const count = writtenNotes(card?.notes ?? "").length;
   const line = useRef<HTMLDivElement>(null);
   useNoticesAbove(line);
   return (
