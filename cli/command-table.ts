@@ -126,7 +126,7 @@ export const COMMANDS: readonly CommandRow[] = [
     arguments: [
       {
         name: "[args...]",
-        description: "name=<card title>, which it needs, project=<slug> prompt=<text> repos=<repo,repo>",
+        description: "name=<card title> (required) project=<slug> prompt=<text> repos=<repo,repo>",
       },
     ],
     load: async () => (await import("./claude/index.js")).openClaude,

@@ -37,9 +37,10 @@ export function parseCommandLine(words: readonly string[]): CommandCall | null {
     command.description(row.description);
     for (const { name, description } of row.arguments ?? []) command.argument(name, description);
     for (const option of row.options ?? []) {
-      if (option.isRequired) command.requiredOption(option.flags, option.description);
-      else if (option.isRepeatable) command.option(option.flags, option.description ?? "", collect);
-      else command.option(option.flags, option.description, option.default);
+      const { description = "" } = option;
+      if (option.isRequired) command.requiredOption(option.flags, `${description} (required)`.trimStart());
+      else if (option.isRepeatable) command.option(option.flags, description, collect);
+      else command.option(option.flags, description, option.default);
     }
     if (command !== program) command.showHelpAfterError(`Usage: plenara ${row.path} ${command.usage()}`);
     if (row.isHook || row.isService) command.helpGroup("Called by agents:");
