@@ -8,7 +8,7 @@ import { parseDocsIndex } from "./parse-docs-index.js";
 
 const root = resolve(import.meta.dirname, "../../..");
 
-/** All pages with their sections, including pages that will be added together with their screens. */
+/** All pages with their sections. */
 const contents = new Map(
   Object.entries({
     "start-a-project": ["before", "add", "first-task", "finish", "teammates", "problems"],
@@ -76,17 +76,12 @@ describe("the manual", () => {
     expect(dead).toEqual([]);
   });
 
-  it("explains each marked area of a screen, unless its page doesn't exist yet", () => {
+  it("explains each marked area of a screen", () => {
     const marks = sources.flatMap(({ text }) =>
       [...text.matchAll(/(?:data-help|dataHelp)="([^"]+)"/g)].map(([, ref = ""]) => ref),
     );
     expect(marks.length).toBeGreaterThan(15);
-    const isExplained = (ref: string) => {
-      const [page = "", section] = ref.split("#");
-      if (docPages.some((doc) => doc.page === page)) return resolveHelpRef(ref) !== null;
-      return section === undefined ? contents.has(page) : contents.get(page)?.includes(section);
-    };
-    expect(marks.filter((ref) => !isExplained(ref))).toEqual([]);
+    expect(marks.filter((ref) => !resolveHelpRef(ref))).toEqual([]);
   });
 
   it("calls everything by its name on the screen", () => {
