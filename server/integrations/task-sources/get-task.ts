@@ -4,7 +4,7 @@ import { outsideMarkdown } from "../../../common/outside/markdown.js";
 import { outsideLine } from "../../../common/outside/words.js";
 import type { SourceTask, TaskSourceServices } from "../../agents/context.js";
 import { imagesIn, readAnswer } from "../../agents/session/context-files/task-sources.js";
-import { readGitlabPages, runIssueTool } from "./run-issue-tool.js";
+import { type RepoProvider, readGitlabPages, runIssueTool } from "./run-issue-tool.js";
 
 const text = z.string().nullish();
 const words = z.string().transform(outsideMarkdown).nullish();
@@ -36,11 +36,16 @@ const gitlabNoteSchema = z.object({
   created_at: text,
 });
 
+const READERS: Record<RepoProvider, (source: string, id: string) => Promise<SourceTask>> = {
+  github: readGithub,
+  gitlab: readGitlab,
+};
+
 /** Returns an issue with its comments and images. Null if `id` isn't an issue number. */
 export const getTask: TaskSourceServices["getTask"] = async (provider, source, id) => {
   // Refuse anything else, because the command line tool could read it as an option.
   if (!/^\d+$/.test(id)) return null;
-  const task = provider === "github" ? await readGithub(source, id) : await readGitlab(source, id);
+  const task = await READERS[provider](source, id);
   const texts = [task.body, ...(task.comments ?? []).map(({ body }) => body)];
   return { ...task, images: imagesIn(texts) };
 };

@@ -22,14 +22,18 @@ export interface IssueListing {
   hint?: string;
 }
 
+const LISTS: Record<RepoProvider, (source: string) => Promise<ListedTask[]>> = {
+  github: listGithub,
+  gitlab: listGitlab,
+};
+
 /** Lists the open issues of a GitHub repository ("owner/name") or of a GitLab project (its path). Never throws. */
 export async function listIssues(provider: RepoProvider, source: string): Promise<IssueListing> {
   try {
     if (!(await isProviderAvailable(provider))) {
       return { available: false, tasks: [], hint: cliHint(provider) };
     }
-    const tasks = provider === "github" ? await listGithub(source) : await listGitlab(source);
-    return { available: true, tasks };
+    return { available: true, tasks: await LISTS[provider](source) };
   } catch (error) {
     return { available: false, tasks: [], hint: hintOf(error, provider, source) };
   }

@@ -9,13 +9,18 @@ export interface RepoListing {
   hint?: string;
 }
 
+const LISTS: Record<RepoProvider, () => Promise<RepoListing["repos"]>> = {
+  github: listGithub,
+  gitlab: listGitlab,
+};
+
 /** Lists the repositories that the user can see. GitHub's are sorted by their last push. Never throws. */
 export async function listRepos(provider: RepoProvider): Promise<RepoListing> {
   try {
     if (!(await isProviderAvailable(provider))) {
       return { available: false, repos: [], hint: cliHint(provider) };
     }
-    return { available: true, repos: provider === "github" ? await listGithub() : await listGitlab() };
+    return { available: true, repos: await LISTS[provider]() };
   } catch (error) {
     return { available: false, repos: [], hint: errorMessage(error) || "Could not list repositories." };
   }

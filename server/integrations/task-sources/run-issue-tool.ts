@@ -1,10 +1,17 @@
 import { tmpdir } from "node:os";
 import { parseJson } from "../../../common/json.js";
+import type { LinkedTask } from "../../../common/records/board.js";
 import type { RepoTool } from "../../lib/process/repo-tools.js";
 import { isRepoToolInstalled } from "../../lib/process/repo-tools.js";
 import { runProcess } from "../../lib/process/run-process.js";
 
-export type RepoProvider = "github" | "gitlab";
+/** The sources whose tasks are the issues of a repository. */
+export type RepoProvider = Exclude<LinkedTask["provider"], "teamwork">;
+
+const TOOLS: Record<RepoProvider, { name: RepoTool; hint: string }> = {
+  github: { name: "gh", hint: "Install the GitHub CLI (gh) and run `gh auth login`." },
+  gitlab: { name: "glab", hint: "Install the GitLab CLI (glab) and run `glab auth login`." },
+};
 
 const LIMITS = { timeoutMs: 60_000, maxBytes: 64 * 1024 * 1024 };
 const PAGE_SIZE = 100;
@@ -44,11 +51,9 @@ export function parseList(text: string): unknown[] {
 }
 
 export function isProviderAvailable(provider: RepoProvider): Promise<boolean> {
-  return isRepoToolInstalled(provider === "github" ? "gh" : "glab");
+  return isRepoToolInstalled(TOOLS[provider].name);
 }
 
 export function cliHint(provider: RepoProvider): string {
-  return provider === "github"
-    ? "Install the GitHub CLI (gh) and run `gh auth login`."
-    : "Install the GitLab CLI (glab) and run `glab auth login`.";
+  return TOOLS[provider].hint;
 }

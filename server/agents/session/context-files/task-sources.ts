@@ -41,9 +41,12 @@ const NOT_CONNECTED =
  * settings name none.
  */
 export function projectTaskSource(project: SourceFields, provider: LinkedTask["provider"]): string | null {
-  if (provider === "github") return project.githubRepo || null;
-  if (provider === "gitlab") return project.gitlabProject || null;
-  return project.teamworkTasklistId === undefined ? null : String(project.teamworkTasklistId);
+  const sources: Record<typeof provider, string | number | undefined> = {
+    github: project.githubRepo,
+    gitlab: project.gitlabProject,
+    teamwork: project.teamworkTasklistId,
+  };
+  return String(sources[provider] ?? "") || null;
 }
 
 export async function listTeamworkTasks(ctx: TaskSourceContext, tasklistId: string): Promise<SourceTask[]> {
