@@ -137,7 +137,7 @@ export function GlobalInbox({ onOpenCard, onOpenProject, onAddProject }: GlobalI
                   variant="primary"
                   onClick={() => (onlyProject ? onOpenProject(onlyProject.id) : onAddProject())}
                 >
-                  {onlyProject ? "Open its board" : "Add your first project"}
+                  {onlyProject ? `Open the board of ${onlyProject.name}` : "Add your first project"}
                 </Button>
               }
             >
