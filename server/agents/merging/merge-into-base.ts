@@ -2,6 +2,7 @@ import { ignoredFilesOf } from "../git/ignored-files.js";
 import { holdsWorkOf } from "../git/landed-work.js";
 import { forkOf, type RefState, readRefs } from "../git/read-refs.js";
 import { checkedOutBranch, isAncestor } from "../git/refs.js";
+import { gitFind } from "../git/run-git.js";
 import { heldLock } from "../git/run-past-lock.js";
 import { describeUnfinished, unfinishedIn, wayOutOf } from "../git/unfinished.js";
 import { restoreTrackedFiles } from "../worktrees/exclude.js";
@@ -16,6 +17,7 @@ import {
 } from "./fast-forward.js";
 import { flushCommits } from "./flush-commits.js";
 import { commitMerge, mergeCommits } from "./merge-commits.js";
+import { mergeBaseIntoBranch } from "./merge-into-branch.js";
 import type { Stop } from "./results.js";
 import { KEEP_OPEN_EDITS, tryMerge } from "./try-merge.js";
 
@@ -141,7 +143,8 @@ async function mergeInto(
     if (sync.state === "checkoutNotReady") return notReady(sync.error);
     if (
       sync.state === "diverged" &&
-      !(await isAncestor(repo, trackingRefOf(wanted), `refs/heads/${branch}`))
+      !(await isAncestor(repo, trackingRefOf(wanted), `refs/heads/${branch}`)) &&
+      !(await joinRemote(repo, wanted))
     ) {
       return { reason: "baseDiverged", error: sync.error };
     }
@@ -176,6 +179,22 @@ async function mergeInto(
   await flushCommits(repo, tip.commit, base.commit);
   const move = { base: name, before: base, ref: branch, commit: next, carry };
   return stopOf(name, await moveForward(repo, move));
+}
+
+/**
+ * Merges what others have pushed into a base that has unpushed commits. Returns false if the user has to decide: the two
+ * conflict, or pushed commits were replaced, for example by an amend or a force-push, and a merge would restore them.
+ */
+async function joinRemote(repo: string, base: Base): Promise<boolean> {
+  const [ours, theirs] = [`refs/heads/${base.name}`, trackingRefOf(base)];
+  if ((await hasReplaced(repo, ours, theirs)) || (await hasReplaced(repo, theirs, ours))) return false;
+  return (await mergeBaseIntoBranch(repo, base.name, theirs)).merged;
+}
+
+/** Whether a branch once had a commit that it lacks now, but that another branch still has. */
+async function hasReplaced(repo: string, branch: string, other: string): Promise<boolean> {
+  const shared = (await gitFind(repo, ["merge-base", "--fork-point", branch, other]))?.trim();
+  return !!shared && !(await isAncestor(repo, shared, branch));
 }
 
 function stopOf(base: string, landing: FastForwardResult): Stop | null {
