@@ -185,7 +185,7 @@ async function mergeInto(
  * Merges what others have pushed into a base that has unpushed commits. Returns false if the user has to decide: the two
  * conflict, or pushed commits were replaced, for example by an amend or a force-push, and a merge would restore them.
  */
-async function joinRemote(repo: string, base: Base): Promise<boolean> {
+export async function joinRemote(repo: string, base: Base): Promise<boolean> {
   const [ours, theirs] = [`refs/heads/${base.name}`, trackingRefOf(base)];
   if ((await hasReplaced(repo, ours, theirs)) || (await hasReplaced(repo, theirs, ours))) return false;
   return (await mergeBaseIntoBranch(repo, base.name, theirs)).merged;
