@@ -15,7 +15,13 @@ it.each([
 type Session = NonNullable<Parameters<typeof sessionTabs>[0]>[string];
 
 const session = (state: Session["state"], startedAt = "", needsInput = false): Session => ({
-  ...{ state, startedAt, needsInput, updatedAt: "2026-05-01" },
+  ...{ state, startedAt, needsInput, alive: state === "running", updatedAt: "2026-05-01" },
+});
+
+it("keeps the tab of an agent whose card a colleague has moved to the trash", () => {
+  const sessions = { here: session("paused"), theirs: session("running") };
+  const cards = Object.keys(sessions).map((id) => ({ id, columnId: "trash", title: id }));
+  expect(sessionTabs(sessions, cards).map(({ taskId }) => taskId)).toEqual(["theirs"]);
 });
 
 it("shows a tab for each active session, with those that need input first", () => {

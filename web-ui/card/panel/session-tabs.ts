@@ -4,7 +4,7 @@ import type { ProjectCards, SessionMap } from "../../shell/project-records.js";
 import { sessionStatusGroup, sessionStatusOrder } from "../../shell/session-order.js";
 import { isShellId } from "../../shell/terminal/terminal-id.js";
 
-type Session = Pick<SessionMap[string], "state" | "needsInput" | "startedAt" | "updatedAt">;
+type Session = Pick<SessionMap[string], "state" | "alive" | "needsInput" | "startedAt" | "updatedAt">;
 type Sessions = Readonly<Record<string, Session>>;
 type Card = Pick<NonNullable<ProjectCards>[number], "id" | "title" | "columnId">;
 
@@ -34,9 +34,10 @@ export interface SessionTab {
  */
 export function sessionTabs(sessions: Sessions = {}, cards: readonly Card[] = []): SessionTab[] {
   const shown = cards.flatMap(({ id, title, columnId }) => {
-    // Leave out cards in the trash. They keep their sessions in case they are restored.
-    if (columnId === TRASH_COLUMN) return [];
     const session = Object.hasOwn(sessions, id) ? sessions[id] : undefined;
+    // Cards in the trash keep their sessions in case they are restored. Their agents only still run if a colleague has
+    // moved them there.
+    if (columnId === TRASH_COLUMN && !session?.alive) return [];
     return session && SHOWN_STATES.includes(session.state) ? [{ id, title, session }] : [];
   });
   const rank = ({ state, needsInput }: Session) =>
@@ -61,7 +62,7 @@ const compare = (a: string, b: string) => (a < b ? -1 : a > b ? 1 : 0);
 export interface PanelState {
   tabs: readonly Pick<SessionTab, "taskId">[];
   activeTerminal: string | null;
-  /** Whether the active terminal belongs to a card in the trash. */
+  /** Whether the active terminal belongs to a card in the trash whose agent has ended. */
   isTrashed: boolean;
   isExpanded: boolean;
 }

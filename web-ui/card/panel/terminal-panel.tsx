@@ -50,11 +50,12 @@ export function TerminalPanel(props: TerminalPanelProps) {
   const shell = useAction(rpc.session.spawnShell);
   const gate = useAutoTimeLogGate(slug);
   const card = cards?.find(({ id }) => id === activeTerminal);
+  const session = activeTerminal === null ? undefined : sessionMap?.[activeTerminal];
   const isUnasked = usePanelSelection({
     tabs,
     sessionMap,
     activeTerminal,
-    isTrashed: card?.columnId === TRASH_COLUMN,
+    isTrashed: card?.columnId === TRASH_COLUMN && !session?.alive,
     isExpanded: expanded,
     shellId: projectShellId(slug),
     select: (terminalId) => onSelectTerminal(terminalId, true),
@@ -69,7 +70,6 @@ export function TerminalPanel(props: TerminalPanelProps) {
     return () => clearTimeout(timer);
   }, []);
 
-  const session = activeTerminal === null ? undefined : sessionMap?.[activeTerminal];
   const state = session?.state;
   const isWorking = tabs.some((tab) => tab.isWorking);
   // A card that was opened but never started has no terminal.

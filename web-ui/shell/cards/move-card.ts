@@ -1,6 +1,7 @@
 import { TRASH_COLUMN } from "../../../common/records/columns.js";
 import { type RpcOutputs, server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
+import { pageCache } from "../page-cache.js";
 import { reloadCardLists } from "./card-lists.js";
 import { addChange, type ListChange, removeChange } from "./change-store.js";
 import { notifyIfIdle } from "./idle-card-notice.js";
@@ -51,6 +52,9 @@ export async function trashCards(slug: string, cards: readonly ListedCard[]): Pr
   );
   const trashed = cards.filter((_, at) => answers[at]);
   if (trashed.length > 0) {
+    // The server has ended their agents.
+    void pageCache.session.list.invalidate();
+    void pageCache.project.activeSessions.invalidate();
     const about = trashed.length === 1 ? trashed[0]?.title : undefined;
     const what = about === undefined ? `Moved ${trashed.length} cards` : "Moved";
     const undo = () => {
