@@ -122,6 +122,29 @@ it("shows the same notices for a move in Active Sessions as for one on the board
   await page.getByRole("dialog", { name: "Log time" }).waitFor();
 });
 
+it("offers to resume a card after undoing its deletion, unless it only has a colleague's agent", async () => {
+  const cards = ["1", "2"].map((id) => listedCard(id, "in-progress"));
+  const state: BoardState = { cards, dependencies: [] };
+  const { url } = await serveBoard(state, {
+    "session.list": () => ({ "2": { taskId: "2", state: "paused", alive: false } }),
+    "board.trashCard": (input) => {
+      const trashed = listedCard(`${Reflect.get(Object(input), "cardId")}`, "trash");
+      state.cards = state.cards.map((card) => (card.id === trashed.id ? trashed : card));
+      return { ok: true };
+    },
+  });
+  const page = await openBoard(url);
+  for (const card of ["Card 1", "Card 2"]) {
+    await cardOf(page, card).focus();
+    await page.keyboard.press("ContextMenu");
+    await page.getByRole("menuitem", { name: "Move to Trash" }).click();
+    await page.getByRole("button", { name: "Undo" }).click();
+    await cardOf(page, card).waitFor();
+  }
+  await page.getByRole("button", { name: "Resume" }).waitFor();
+  expect(await page.getByText("Moved. No agent works on it yet.").count()).toBe(1);
+});
+
 it("keeps the notice that completing a card in Done has failed when its project is opened for the first time", async () => {
   const now = new Date().toISOString();
   const session = {

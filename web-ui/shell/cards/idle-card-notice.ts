@@ -7,13 +7,19 @@ import { startCard } from "./start-card.js";
 
 /**
  * After a card was moved to In Progress, notifies the user if no agent works on it. The user may expect one, but moving
- * a card doesn't start its agent.
+ * a card doesn't start its agent. With `isUndo`, the card returns to where it was. Without a session here, it then lost
+ * no agent, and a colleague's may be working on it.
  */
-export async function notifyIfIdle(slug: string, cardId: string, toColumnId: string): Promise<void> {
+export async function notifyIfIdle(
+  slug: string,
+  cardId: string,
+  toColumnId: string,
+  { isUndo = false } = {},
+): Promise<void> {
   if (!isInProgress(toColumnId)) return;
   const sessions = await pageCache.session.list.fetch({ slug }, { staleTime: 0 }).catch(() => null);
   const session = sessions?.[cardId];
-  if (!sessions || session?.alive || session?.state === "running") return;
+  if (!sessions || session?.alive || session?.state === "running" || (isUndo && !session)) return;
   const action: ToastAction =
     session && session.state !== "idle"
       ? { label: "Resume", run: () => void resumeCard(slug, cardId) }

@@ -68,7 +68,7 @@ export async function trashCards(slug: string, cards: readonly ListedCard[]): Pr
 export async function takeOutOfTrash(slug: string, card: ListedCard, toColumnId: string): Promise<void> {
   const answer = await moveCard(slug, { ...card, columnId: TRASH_COLUMN }, toColumnId);
   // Notify the user if no agent works on the card, because moving it to the trash has ended its agent.
-  if (answer) await notifyIfIdle(slug, card.id, toColumnId);
+  if (answer) await notifyIfIdle(slug, card.id, toColumnId, { isUndo: true });
 }
 
 /**
