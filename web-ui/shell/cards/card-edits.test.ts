@@ -143,7 +143,7 @@ it("sends the text that an edit started from, even if others have changed it sin
 });
 
 it("keeps a text that others have changed too, until the user chooses between them", async () => {
-  const { edits, site, read } = openCard();
+  const { edits, site, read, close } = openCard();
   const cause = { type: CHANGED_ELSEWHERE, fields: ["title"] };
   site.refuse = () => {
     throw new Refusal("Changed elsewhere.", cause);
@@ -153,6 +153,11 @@ it("keeps a text that others have changed too, until the user chooses between th
   site.card.title = "Theirs";
   read();
   expect([edits.textOf("title"), edits.get().clashes.title]).toEqual(["Mine", true]);
+  await edits.save();
+  expect(toastTexts()).toEqual([]);
+  close();
+  await edits.save();
+  expect(toastTexts()).toEqual([expect.stringContaining("open the card to see both")]);
   site.refuse = () => null;
   edits.insist("title");
   expect(edits.unsaved()).toMatchObject([{ updates: { title: "Mine" }, began: { title: "Theirs" } }]);

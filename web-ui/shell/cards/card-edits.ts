@@ -208,7 +208,8 @@ export class CardEdits extends KeptState<EditsState> {
       this.fail(field, reason, isClash);
       // Load the card again, because the page shows both texts and needs the latest stored one.
       if (isClash) void pageCache.board.getCard.invalidate();
-      if (this.gone.has(field) && (hadFailed || this.screens === 0))
+      // If the card is open, it already shows both texts.
+      if (this.gone.has(field) && (this.screens === 0 || (hadFailed && !isClash)))
         await this.tellUnsaved(field, text, reason);
       return false;
     }
