@@ -186,6 +186,19 @@ it("switches between files by keyboard alone", async () => {
   await focused.and(button(page, "Open Notes")).waitFor();
 });
 
+it("scrolls to the first tab with the mouse wheel", async () => {
+  const names = Array.from({ length: 9 }, (_, at) => `chapter-${at}-of-the-manual.txt`);
+  const { page, open } = await openSession(Object.fromEntries(names.map((name) => [name, name])));
+  await open();
+  for (const name of names) await button(page, name).click();
+  const tabs = page.getByRole("tablist", { name: "Open files" });
+  const scrolled = () => tabs.evaluate((strip) => strip.scrollLeft);
+  await expect.poll(scrolled).toBeGreaterThan(300);
+  await tabs.hover();
+  await page.mouse.wheel(0, -3_000);
+  await expect.poll(scrolled).toBe(0);
+});
+
 it("moves the focus to the field that the user has just opened", async () => {
   const { url, sessionId, page, open } = await openSession({ "a.txt": "needle" });
   await open();

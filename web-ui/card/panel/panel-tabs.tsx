@@ -12,6 +12,7 @@ import { classNames } from "../../kit/class-names.js";
 import { Icon } from "../../kit/icon.js";
 import { IconButton } from "../../kit/icon-button.js";
 import { StatusDot } from "../../kit/status-dot.js";
+import { TabStrip } from "../../kit/tab-strip.js";
 import { useWrapped } from "../../kit/use-wrapped.js";
 import { interfaceScale } from "../../shell/interface-scale.js";
 import type { SessionTab } from "./session-tabs.js";
@@ -61,11 +62,11 @@ export function PanelTabs(props: PanelTabsProps) {
   return (
     <div ref={props.ref} className="flex h-9 shrink-0 items-center gap-1 px-2">
       {isExpanded ? (
-        <div ref={strip} className={scrolledRow}>
+        <TabStrip ref={strip} className={scrolledRow}>
           {shell}
           {tabs.map((tab) => tabOf(tab))}
           {scrollCover}
-        </div>
+        </TabStrip>
       ) : (
         <FoldedTabs ref={strip} shell={shell} tabs={tabs} tabOf={tabOf} />
       )}
@@ -81,7 +82,7 @@ const SHELL = "shell";
 const MIN_TAB_PX = 96;
 /** The width of the label "needs input", which doesn't shrink like the title. */
 const NEEDS_INPUT_PX = 80;
-const scrolledRow = "flex min-w-0 flex-1 scroll-pr-4 items-center gap-1 overflow-x-auto";
+const scrolledRow = "min-w-0 flex-1 scroll-pr-4 items-center gap-1";
 
 /** Fades out the last visible tab, as long as there are more to scroll to. */
 const scrollCover = (
@@ -122,10 +123,10 @@ function FoldedTabs({ ref, shell, tabs, tabOf }: FoldedTabsProps) {
           </div>
         )}
       </div>
-      <div ref={ref} className={classNames(scrolledRow, "ml-37")}>
+      <TabStrip ref={ref} className={classNames(scrolledRow, "ml-37")}>
         {(isCut || !first ? others : [first, ...others]).map((tab) => tabOf(tab))}
         {scrollCover}
-      </div>
+      </TabStrip>
     </>
   );
 }

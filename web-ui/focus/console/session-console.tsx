@@ -5,6 +5,7 @@ import { classNames } from "../../kit/class-names.js";
 import { Icon } from "../../kit/icon.js";
 import { IconButton } from "../../kit/icon-button.js";
 import { StatusDot } from "../../kit/status-dot.js";
+import { TabStrip } from "../../kit/tab-strip.js";
 import { useKeptState } from "../../shell/kept-state.js";
 import { focusTerminalSoon } from "../../shell/terminal/terminal-focus.js";
 import { focusAgentId } from "../../shell/terminal/terminal-id.js";
@@ -66,7 +67,7 @@ export function SessionConsole(props: SessionConsoleProps) {
         className="@container flex min-h-9 shrink-0 items-center gap-0.5 border-b border-hairline px-1"
       >
         {/* Only scrolls when all tabs have shrunk to their minimum width. */}
-        <div ref={strip} className="fade-end flex min-w-0 flex-1 items-center gap-0.5 overflow-x-auto">
+        <TabStrip ref={strip} className="fade-end min-w-0 flex-1 items-center gap-0.5">
           <ConsoleTab
             active={!isChild(active, children) && (split || active !== "__shell__")}
             onClick={() => {
@@ -78,9 +79,9 @@ export function SessionConsole(props: SessionConsoleProps) {
             Main
           </ConsoleTab>
           {/* The side chats shrink first, because users would not search for a shell beyond the end of the strip. */}
-          <div
+          <TabStrip
             className={classNames(
-              "fade-end flex shrink-[100] items-center gap-0.5 overflow-x-auto",
+              "fade-end shrink-[100] items-center gap-0.5",
               canAddChild || children.length > 0 ? "min-w-16" : "min-w-0",
             )}
           >
@@ -96,10 +97,10 @@ export function SessionConsole(props: SessionConsoleProps) {
               />
             ))}
             {canAddChild && <AddChild session={session} onAdded={onChange} />}
-          </div>
+          </TabStrip>
           <span aria-hidden="true" className="mx-1 h-4 shrink-0 border-l border-hairline-strong" />
           <ShellTabs shells={shells} isShown={isShellShown} onShow={() => !split && onChange("__shell__")} />
-        </div>
+        </TabStrip>
         <Button
           type="button"
           variant="ghost"

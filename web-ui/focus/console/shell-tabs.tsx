@@ -1,6 +1,7 @@
 import { useState } from "react";
 import { MAX_SHELLS } from "../../../common/records/focus-session.js";
 import { Button } from "../../kit/button.js";
+import { TabStrip } from "../../kit/tab-strip.js";
 import { useKeptState } from "../../shell/kept-state.js";
 import { ConsoleTab } from "./console-tab.js";
 import { type SessionShells, shellLabel } from "./session-shells.js";
@@ -19,7 +20,7 @@ export function ShellTabs({ shells, isShown, onShow }: ShellTabsProps) {
   const [renamed, setRenamed] = useState<number | null>(null);
   return (
     <>
-      <div className="fade-end flex max-w-1/2 min-w-13 items-center gap-0.5 overflow-x-auto">
+      <TabStrip className="fade-end max-w-1/2 min-w-13 items-center gap-0.5">
         {tabs.map((n) => {
           const label = shellLabel(state, n);
           return (
@@ -48,7 +49,7 @@ export function ShellTabs({ shells, isShown, onShow }: ShellTabsProps) {
             </ConsoleTab>
           );
         })}
-      </div>
+      </TabStrip>
       {tabs.length < MAX_SHELLS && (
         <Button
           type="button"

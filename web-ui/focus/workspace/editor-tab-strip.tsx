@@ -2,6 +2,7 @@ import { useRef, useState } from "react";
 import { classNames } from "../../kit/class-names.js";
 import { ContextMenu, isMenuKey, menuPoint, type Point } from "../../kit/context-menu.js";
 import { Icon } from "../../kit/icon.js";
+import { TabStrip } from "../../kit/tab-strip.js";
 import { FileIcon } from "../explorer/file-icon.js";
 import { fileNameOf, folderOf, parseTabKey, tabTitle } from "../model/tab-keys.js";
 import { useChosenInSight } from "../model/use-chosen-in-sight.js";
@@ -29,12 +30,12 @@ export function EditorTabStrip(props: EditorTabStripProps) {
     strip.current?.querySelectorAll<HTMLElement>('[role="tab"]')[at]?.focus();
   };
   return (
-    <div
+    <TabStrip
       ref={strip}
       role="tablist"
       aria-label="Open files"
       // If no file is open, the buttons next to the tabs get the room.
-      className={classNames("fade-end flex flex-1 overflow-x-auto", open.length > 0 && "min-w-24")}
+      className={classNames("fade-end flex-1", open.length > 0 && "min-w-24")}
     >
       {open.map((key, index) => (
         <EditorTabButton
@@ -69,7 +70,7 @@ export function EditorTabStrip(props: EditorTabStripProps) {
           ]}
         />
       )}
-    </div>
+    </TabStrip>
   );
 }
 
