@@ -144,7 +144,9 @@ it("registers a design's site, and updates it with two agents at the same time",
 
   const page = await openSites(url);
   await page.getByText("Nothing registered yet.").waitFor();
-  await button(page, "Register a site").first().click();
+  await button(page, "Register a site").first().dblclick();
+  // The focus doesn't move to the search field, where the user would type a client's name.
+  expect(await focusedText(page)).toBe("Cancel");
   const register = button(page, "Write dna.json, push, register");
   await page.getByLabel("Client", { exact: true }).fill("joes");
   await page.getByLabel("Title").fill("Joe's Café");

@@ -2,8 +2,8 @@ import { useDeferredValue, useRef, useState } from "react";
 import { Button } from "../../kit/button.js";
 import { EmptyList } from "../../kit/empty-list.js";
 import { useKeptFocus } from "../../kit/kept-focus.js";
+import { onePress } from "../../kit/one-press.js";
 import { cloudRead, rpc } from "../../kit/rpc.js";
-import { BeginButton } from "../../kit/screen-header.js";
 import { SearchInput } from "../../kit/search-input.js";
 import { optionsOf, Select } from "../../kit/select.js";
 import { ReadState } from "../../shell/read-state.js";
@@ -43,22 +43,18 @@ export function SiteTab() {
             {optionsOf(statusChoices(sites.data))}
           </Select>
         </div>
-        {isRegistering ? (
-          <Button
-            type="button"
-            size="sm"
-            className="ml-auto"
-            aria-expanded
-            data-way-back
-            onClick={() => setRegistering(false)}
-          >
-            Cancel
-          </Button>
-        ) : (
-          <BeginButton aria-expanded={false} onClick={() => setRegistering(true)}>
-            Register a site
-          </BeginButton>
-        )}
+        {/* Must be one button for both, otherwise a press would move the focus to the search field. */}
+        <Button
+          type="button"
+          variant={isRegistering ? undefined : "primary"}
+          size="sm"
+          className="ml-auto"
+          aria-expanded={isRegistering}
+          data-way-back={isRegistering || undefined}
+          onClick={onePress(() => setRegistering(!isRegistering))}
+        >
+          {isRegistering ? "Cancel" : "Register a site"}
+        </Button>
       </div>
       {sites.data && (
         <div className="text-muted">
