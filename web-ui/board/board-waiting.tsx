@@ -3,6 +3,7 @@ import { Skeleton } from "../kit/loading.js";
 import { rpc } from "../kit/rpc.js";
 import { TextWithSettingsPaths } from "../kit/text-with-settings-paths.js";
 import { Delayed } from "../shell/on-demand.js";
+import { offlineAdvice } from "./offline-advice.js";
 
 /**
  * Shown instead of a board that hasn't been read yet or can't be read. The polls continue, so the board appears as soon
@@ -14,7 +15,7 @@ export function BoardWaiting({ failure }: { failure: string | null }) {
     return (
       <div role="alert" className="flex flex-1 flex-col items-center justify-center gap-3 p-6 text-center">
         <p className="max-w-prose wrap-anywhere">
-          <TextWithSettingsPaths>{failure}</TextWithSettingsPaths>
+          <TextWithSettingsPaths>{failure + offlineAdvice(failure)}</TextWithSettingsPaths>
         </p>
         <Button type="button" size="sm" onClick={() => void cache.board.invalidate()}>
           Try again

@@ -8,6 +8,7 @@ import { showToast, withdrawToast } from "../kit/toast-store.js";
 import { useAction } from "../kit/use-action.js";
 import { StackedNotice } from "../shell/cards/notice-stack.js";
 import { Delayed } from "../shell/on-demand.js";
+import { offlineAdvice } from "./offline-advice.js";
 import { useDismissal } from "./use-dismissal.js";
 
 const FRESH_MS = 60_000;
@@ -125,7 +126,9 @@ export function OldBoardNotice({ reason }: { reason: string }) {
   return (
     <Delayed ms={OUTAGE_MS}>
       <StackedNotice>
-        <TextWithSettingsPaths>{`${withPeriod(reason)} This is the board as it was last read.`}</TextWithSettingsPaths>
+        <TextWithSettingsPaths>
+          {`${withPeriod(reason)} This is the board as it was last read.${offlineAdvice(reason)}`}
+        </TextWithSettingsPaths>
       </StackedNotice>
     </Delayed>
   );
