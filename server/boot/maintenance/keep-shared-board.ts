@@ -1,7 +1,7 @@
 import { copySharedBoard } from "../../api/project/cloud/copy-board.js";
 import { hasArrived, sendLateCards } from "../../api/project/cloud/late-cards.js";
 import type { ProjectBoard } from "../../store/board/board-store.js";
-import { type CloudBoard, takeOutdated } from "../../store/board/last-board.js";
+import { type CloudBoard, isOutdated, markOutdated, takeOutdated } from "../../store/board/last-board.js";
 import type { CloudAccess } from "../../store/context.js";
 import { isBoundToBrain } from "../../store/projects/cloud-binding.js";
 import type { ProjectPass } from "./pass.js";
@@ -19,7 +19,12 @@ export async function keepSharedBoard(pass: ProjectPass): Promise<void> {
   // Keep the old copy until everything is sent, because comparing with it shows what was changed on this machine.
   // Compared with a newer copy, outdated texts would look like changes.
   if (!hasArrived(slug)) return;
-  const board = await copySharedBoard(slug, cloud, pass.signal);
+  // Reset this before the board is read, because it may change again in the meantime.
+  const wasOutdated = takeOutdated(slug);
+  const board = await copySharedBoard(slug, cloud, pass.signal).catch((error: unknown) => {
+    if (wasOutdated) markOutdated(slug);
+    throw error;
+  });
   if (board) await removeLostBlockers(await pass.ctx.getBoardManager(slug), board);
 }
 
@@ -40,7 +45,7 @@ async function removeLostBlockers(board: ProjectBoard, { cards, dependencies }: 
  * cloud is switched off, and should then contain everything that they have seen.
  */
 export async function keepSeenBoard(pass: ProjectPass): Promise<void> {
-  if (takeOutdated(pass.project.slug)) await keepSharedBoard(pass);
+  if (isOutdated(pass.project.slug)) await keepSharedBoard(pass);
 }
 
 /**

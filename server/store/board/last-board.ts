@@ -48,12 +48,14 @@ export async function saveLastBoard(slug: string, workersUrl: string, board: Clo
   await writeJsonFile(getLastBoardPath(slug), copy, { flush: false });
 }
 
-/**
- * Slugs of projects whose board has changed between two reads by this server, so the stored copy may be out of date.
- */
+/** Slugs of projects whose stored copy may be older than the board that the user has seen. */
 const outdated = new Set<string>();
 
-/** Returns whether the user may have seen a newer board than the stored copy, and resets that mark. */
+export const isOutdated = (slug: string): boolean => outdated.has(slug);
+
+export const markOutdated = (slug: string): void => void outdated.add(slug);
+
+/** Returns whether the copy may be outdated, and resets that mark. */
 export const takeOutdated = (slug: string): boolean => outdated.delete(slug);
 
 /** Slugs of projects that the team cloud no longer had when their board was last read. */

@@ -3,6 +3,7 @@ import { TRASH_COLUMN } from "../../../../common/records/columns.js";
 import { errorMessage, log, logWarning } from "../../../lib/log.js";
 import { BoardManager } from "../../../store/board/board-manager.js";
 import type { CloudBoardTimes } from "../../../store/board/cloud-board-client.js";
+import { markOutdated } from "../../../store/board/last-board.js";
 import { pushLocalBoard } from "../../../store/board/push-board.js";
 import type { CloudAccess } from "../../../store/context.js";
 import { earlierBoard, withMoveLock } from "./move-board.js";
@@ -48,6 +49,8 @@ export async function sendLateCards(
       );
       await board.noteArrived(sent);
       if (sent.length > 0) {
+        // The copy doesn't have these cards. Without the cloud, they would look like cards that the team has deleted.
+        markOutdated(slug);
         log("cloud", `sent ${sent.length} card(s) of ${slug} that were changed without the team cloud`);
       }
       if (failures.length > 0) throw new Error(failures.join("; "));
