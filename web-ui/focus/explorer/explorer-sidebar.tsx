@@ -7,7 +7,7 @@ import { ChangesPanel, type ChangesPanelProps } from "../changes/changes-panel.j
 import { followFocus } from "../model/follow-focus.js";
 import { clampExplorerWidth, MAX_EXPLORER_PX, MIN_EXPLORER_PX } from "../model/layout.js";
 import { FileTree, type FileTreeProps } from "./file-tree.js";
-import { SearchPanel } from "./search/search-panel.js";
+import { type AskedSearch, SearchPanel } from "./search/search-panel.js";
 
 export type ExplorerTab = "files" | "changes" | "search";
 
@@ -25,8 +25,7 @@ export interface ExplorerSidebarProps extends FileTreeProps, ChangesPanelProps {
   /** The sidebar's width in pixels. */
   width: number;
   onWidth: (width: number) => void;
-  /** Whenever this number increases, the search box gets the focus. */
-  searchFocusKey: number;
+  askedSearch: AskedSearch | null;
 }
 
 const EXPLORER = 'aside[aria-label="Explorer"]';
@@ -123,7 +122,7 @@ export function ExplorerSidebar(props: ExplorerSidebarProps) {
         </Panel>
       )}
       <Panel isShown={!collapsed && tab === "search"}>
-        <SearchPanel sessionId={sessionId} onOpen={onOpenAt} focusKey={props.searchFocusKey} />
+        <SearchPanel sessionId={sessionId} onOpen={onOpenAt} asked={props.askedSearch} />
       </Panel>
     </aside>
   );

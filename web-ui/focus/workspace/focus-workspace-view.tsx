@@ -5,6 +5,7 @@ import { pageCache } from "../../shell/page-cache.js";
 import { registerUnsavedFiles } from "../../shell/unsaved-files.js";
 import { RESTORE, SplitPane } from "../console/split-pane.js";
 import { ExplorerSidebar, type ExplorerTab } from "../explorer/explorer-sidebar.js";
+import type { AskedSearch } from "../explorer/search/search-panel.js";
 import { WorkingFolderPicker } from "../explorer/working-folder-picker.js";
 import { followFocus } from "../model/follow-focus.js";
 import type { FocusLayout } from "../model/layout.js";
@@ -51,7 +52,7 @@ export function FocusWorkspaceView(props: FocusWorkspaceViewProps) {
   const activeKey = useKeptState(workspace, (state) => state.tabs.active);
   const livePaths = useKeptState(workspace, (state) => state.livePaths);
   const [explorerTab, setExplorerTab] = useState<ExplorerTab>("files");
-  const [searches, setSearches] = useState(0);
+  const [askedSearch, setAskedSearch] = useState<AskedSearch | null>(null);
   const [isPicking, setPicking] = useState(false);
   const [comparison, setComparison] = useState<DiskComparison | null>(null);
   const { reviewFor, dialog } = useReviews(sessionId, folder, workspace, live.paths);
@@ -59,14 +60,14 @@ export function FocusWorkspaceView(props: FocusWorkspaceViewProps) {
   useLiveFolder(sessionId, folder);
   useFolderRefresh(sessionId);
   useImperativeHandle(slot, () => workspace, [workspace]);
-  const search = () => {
+  const search = (text = "") => {
     setExplorerTab("search");
     onLayout({ explorerCollapsed: false });
-    setSearches(searches + 1);
+    setAskedSearch({ text });
   };
   useWorkspaceKeys({
     quickOpen: () => folder !== "" && setPicking(true),
-    search,
+    search: () => search(workspace.selectedWords()),
     save: () => workspace.save(workspace.activeFile()),
     closeTab: () => {
       const { active } = workspace.get().tabs;
@@ -96,7 +97,7 @@ export function FocusWorkspaceView(props: FocusWorkspaceViewProps) {
               onCollapsed={(explorerCollapsed) => onLayout({ explorerCollapsed })}
               width={layout.explorerWidth}
               onWidth={(explorerWidth) => onLayout({ explorerWidth })}
-              searchFocusKey={searches}
+              askedSearch={askedSearch}
               activePath={activeKey}
               livePaths={livePaths}
               locked={live.locked}

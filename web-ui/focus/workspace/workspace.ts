@@ -4,6 +4,7 @@ import { server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
 import { KeptState } from "../../shell/kept-state.js";
 import type { Columns } from "../editor/editor-controller.js";
+import { editorSelectionText } from "../editor/editor-selection.js";
 import { type Caret, caretOf } from "../editor/selection-lines.js";
 import { type FollowMode, nextFollowMode, readFollowMode, writeFollowMode } from "../model/follow-mode.js";
 import { closeTabs, type OpenTabs, openTab, readTabs, renameTabs, writeTabs } from "../model/open-tabs.js";
@@ -150,6 +151,13 @@ export class Workspace extends KeptState<WorkspaceState> implements WorkspaceCon
   activeView(): EditorView | null {
     const path = this.activeFile();
     return path === null ? null : (this.buffers.editorOf(path)?.view ?? null);
+  }
+
+  /** Returns the text that is selected in the editor with the focus. Empty if it has several lines. */
+  selectedWords(): string {
+    const view = this.activeView();
+    const text = view?.hasFocus ? editorSelectionText(view) : "";
+    return text.includes("\n") ? "" : text;
   }
 
   /** Must be called whenever an editor becomes visible. Does what was requested for its file. */

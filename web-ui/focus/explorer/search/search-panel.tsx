@@ -1,5 +1,5 @@
 import { keepPreviousData } from "@tanstack/react-query";
-import { useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import { classNames } from "../../../kit/class-names.js";
 import { Failure } from "../../../kit/failure.js";
 import { Input } from "../../../kit/input.js";
@@ -23,16 +23,34 @@ const toggles = [
 interface SearchPanelProps {
   sessionId: string;
   onOpen: (path: string, line: number, columns?: Columns) => void;
-  /** Whenever this number increases, the search box gets the focus. */
-  focusKey: number;
+  /** The latest request to search. Null if there was none yet. */
+  asked: AskedSearch | null;
 }
 
-export function SearchPanel({ sessionId, onOpen, focusKey }: SearchPanelProps) {
+/** A request to search, after which the user can type at once. */
+export interface AskedSearch {
+  /** The text to search for. Empty to keep the previous one. */
+  text: string;
+}
+
+export function SearchPanel({ sessionId, onOpen, asked }: SearchPanelProps) {
   const [options, setOptions] = useState({ caseSensitive: false, wholeWord: false, regex: false });
   const [query, setQuery] = useState("");
   const [include, setInclude] = useState("");
   const [exclude, setExclude] = useState("");
   const [closed, setClosed] = useState<ReadonlySet<string>>(new Set());
+  const [taken, setTaken] = useState<AskedSearch | null>(null);
+  if (asked !== taken) {
+    setTaken(asked);
+    if (asked?.text) setQuery(asked.text);
+  }
+  const box = useRef<HTMLInputElement>(null);
+  useEffect(() => {
+    if (!asked) return;
+    box.current?.focus();
+    // Otherwise the next search would be typed after the previous one.
+    box.current?.select();
+  }, [asked]);
   const request: SearchRequest = {
     sessionId,
     query,
@@ -63,8 +81,7 @@ export function SearchPanel({ sessionId, onOpen, focusKey }: SearchPanelProps) {
       <div className="flex flex-col gap-1.5 p-2">
         <div className="flex items-center gap-1">
           <Input
-            key={focusKey}
-            autoFocus={focusKey > 0}
+            ref={box}
             aria-label="Search"
             placeholder="Search"
             value={query}
