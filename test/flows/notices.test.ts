@@ -1,6 +1,7 @@
 import { setTimeout } from "node:timers/promises";
 import { TRPCError } from "@trpc/server";
 import { expect, it } from "vitest";
+import { RpcError } from "../../server/lib/rpc-error.js";
 import { type BoardState, cardOf, listedCard, openBoard, serveBoard } from "./board-page.js";
 
 it("shows each failure once, until the user tries again or it is resolved elsewhere", async () => {
@@ -81,6 +82,31 @@ it("shows each failure once, until the user tries again or it is resolved elsewh
   // The card was already in Done when completing it failed, so the notice must stay.
   await cardOf(page, "Card 4").waitFor();
   expect(await uncompleted.count()).toBe(1);
+});
+
+it("shows that the agent was asked to resolve a conflict until it has finished", async () => {
+  const times = { startedAt: "", updatedAt: "" };
+  let session = { ...times, taskId: "1", state: "review", stateSince: "2026-01-01T09:00:00Z" };
+  const { url } = await serveBoard(
+    { cards: [listedCard("1", "review")], dependencies: [] },
+    {
+      "session.list": () => ({ 1: session }),
+      "session.isWorking": () => null,
+      "session.approve": () => {
+        throw new RpcError("CONFLICT", "The agent has been asked.", { type: "AGENT_ASKED" });
+      },
+      "time.openTime": () => ({ isWaiting: false }),
+    },
+  );
+  const page = await openBoard(url);
+  await cardOf(page, "Card 1").getByRole("button", { name: "Complete" }).click();
+  const notice = page.getByText(/The agent has been asked/);
+  await notice.waitFor();
+  session = { ...session, state: "running", stateSince: "2026-01-01T10:00:00Z" };
+  await cardOf(page, "Card 1").getByText("Running").waitFor();
+  expect(await notice.count()).toBe(1);
+  session = { ...session, state: "review", stateSince: "2026-01-01T10:05:00Z" };
+  await notice.waitFor({ state: "detached" });
 });
 
 it("shows the same notices for a move in Active Sessions as for one on the board", async () => {

@@ -4,7 +4,7 @@ import { DONE_COLUMN, isClosed } from "../../../common/records/columns.js";
 import { type RpcOutputs, rpc } from "../../kit/rpc.js";
 import { withdrawToast } from "../../kit/toast-store.js";
 import { startName } from "../cards/start-card.js";
-import { completionName, timeLogName, unmergedName } from "../completion/completing.js";
+import { completionName, handedBackName, timeLogName, unmergedName } from "../completion/completing.js";
 import { pushName } from "../completion/handle-outcome.js";
 import type { ProjectCards, SessionMap } from "../project-records.js";
 import { publishName } from "../publish/publish-design.js";
@@ -39,16 +39,17 @@ interface Fact {
 const now = (untrue: string, since = ""): Fact => ({ name: untrue + since, untrue });
 
 const untrueBySessions = (sessions: SessionMap) =>
-  Object.values(sessions).flatMap(({ taskId, state, startedAt, timeLogged }) => [
+  Object.values(sessions).flatMap(({ taskId, state, stateSince, startedAt, timeLogged }) => [
     ...(state === "running" ? [now(startName(taskId))] : []),
     // These states also prove that the agent could start, even if it started and finished while the page was hidden.
     ...(state === "review" || state === "completed" ? [now(startName(taskId), startedAt)] : []),
+    ...(state === "review" ? [now(handedBackName(taskId), stateSince)] : []),
     ...(timeLogged ? [now(timeLogName(taskId))] : []),
   ]);
 
 const untrueByCards = (cards: NonNullable<ProjectCards>) =>
   cards.flatMap(({ id, columnId, previewPublishedAt }) => [
-    ...(isClosed(columnId) ? [now(startName(id)), now(completionName(id))] : []),
+    ...(isClosed(columnId) ? [now(startName(id)), now(completionName(id)), now(handedBackName(id))] : []),
     ...(columnId === DONE_COLUMN ? [] : [now(unmergedName(id))]),
     ...(previewPublishedAt ? [now(publishName(id), previewPublishedAt)] : []),
   ]);

@@ -12,6 +12,11 @@ export const completionName = (cardId: string) => `complete ${cardId}`;
  */
 export const unmergedName = (cardId: string) => `unmerged ${cardId}`;
 /**
+ * The key of the notice that the card's agent was asked to make its work fit to merge. The notice disappears when the
+ * agent has finished, or when the user completes the card again.
+ */
+export const handedBackName = (cardId: string) => `handed back ${cardId}`;
+/**
  * The name with which `runOnceAtATime` asks for a card's time, and the key of the notice that the time wasn't logged.
  */
 export const timeLogName = (cardId: string) => LOGGING + cardId;
@@ -35,6 +40,7 @@ export async function whileCompleting<Result>(
   // Asks first, otherwise "Completing…" would already show behind the question.
   if (!(await confirmCompleteNow(slug, taskId, { isFollowUp }))) return null;
   withdrawToast(unmergedName(taskId));
+  withdrawToast(handedBackName(taskId));
   return runOnceAtATime(completionName(taskId), complete);
 }
 

@@ -7,7 +7,7 @@ import type { ApproveInput, ApproveResult, PushResult } from "../cards/types.js"
 import { pageCache } from "../page-cache.js";
 import { refusalCause } from "../refusal.js";
 import { pushNoticeText } from "../session-actions.js";
-import { completionName, whileCompleting } from "./completing.js";
+import { completionName, handedBackName, whileCompleting } from "./completing.js";
 import { type CompletionOutcome, completionOutcome, type FollowUp } from "./outcome.js";
 import { reportStartedCards } from "./report-started-cards.js";
 
@@ -138,6 +138,7 @@ export function showCompletionFailure(error: unknown, { slug, taskId }: ApproveI
     typeof request === "string"
       ? [{ label: "Let the agent fix it", run: () => void resumeCard(slug, taskId, request) }]
       : [];
-  const options = { sticky: true, key: completionName(taskId), actions, ...aboutCard(slug, taskId) };
+  const key = refusalCause(error, "AGENT_ASKED") ? handedBackName(taskId) : completionName(taskId);
+  const options = { sticky: true, key, actions, ...aboutCard(slug, taskId) };
   showToast(`Failed to complete card: ${errorSentence(error)}`, "error", options);
 }
