@@ -97,14 +97,14 @@ function Week({ week }: { week: ReleaseWeek }) {
     <section>
       <h5 className="font-semibold">{week.label}</h5>
       <p className="digits text-label text-faint">{summarizeWeek(week)}</p>
-      <ul className="-mx-2 mt-2.5 flex flex-col gap-1">
+      <ul className="-mx-1 mt-2.5 flex flex-col gap-1">
         {week.cards.map((found) => (
           <li key={keyOf(found)}>
             <EntryCard {...found} />
           </li>
         ))}
         {rows.map((found) => (
-          <li key={keyOf(found)} title={found.entry.summary} className="flex items-start gap-2 px-2 py-1">
+          <li key={keyOf(found)} title={found.entry.summary} className="flex items-start gap-2 px-1 py-1">
             <EntryHead {...found} />
           </li>
         ))}
@@ -137,7 +137,7 @@ function EntryCard(found: ReleasedEntry) {
       type="button"
       aria-expanded={isOpen}
       onClick={() => setOpen(!isOpen)}
-      className="w-full rounded-control px-2 py-1.5 text-left transition-colors hover:bg-surface-2"
+      className="w-full rounded-control px-1 py-1.5 text-left transition-colors hover:bg-surface-2"
     >
       <span className="flex items-start gap-2">
         <EntryHead {...found} />
