@@ -1,5 +1,5 @@
-import { chmod, mkdir, readdir, realpath, rename, statfs, writeFile } from "node:fs/promises";
-import { dirname, join } from "node:path";
+import { chmod, mkdir, readdir, readFile, realpath, rename, statfs, writeFile } from "node:fs/promises";
+import { basename, dirname, join } from "node:path";
 import { expect, it, vi } from "vitest";
 import { fileSandbox, git, makeRepo } from "../../../test/bench/index.js";
 import { runProcess } from "../../lib/process/run-process.js";
@@ -114,6 +114,20 @@ it("keeps only the results of the oldest removed worktrees if all together take 
   }
   await expect.poll(() => left("c3d4e")).toEqual(["offer.pdf"]);
   expect(await left("d4e5f")).toContain("app.aab");
+});
+
+it("measures a removed worktree once, and not again whenever another one is removed", async () => {
+  const { repo, worktree } = await makeCard();
+  const log = join(fileSandbox().tmpDir, "measured");
+  await installProgram("du", `echo "$2" >> '${log}'; echo 3000000`);
+  const measured = async () => (await readFile(log, "utf8").catch(() => "")).split("\n");
+  const paths = ["c5d6e", "d6e7f"].map((id) => join(getRemovedWorktreesDir(), id));
+  for (const path of paths) {
+    if (path !== paths[0]) await git(repo, "worktree", "add", "--quiet", worktree, "plenara/card");
+    await removeWorktree({ repo, path: worktree, cardId: basename(path) });
+    await expect.poll(measured).toContain(path);
+  }
+  expect((await measured()).filter((path) => path === paths[0])).toHaveLength(1);
 });
 
 it("never lets removed worktrees take up more space than is still free", async () => {

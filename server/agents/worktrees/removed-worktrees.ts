@@ -94,7 +94,7 @@ export async function scheduleDeletion(
   inBackground(
     "worktree",
     `${removedPath} is not cleared yet`,
-    clearing.then(() => clearRemovedWorktrees()),
+    clearing.then(() => clearRemovedWorktrees(Date.now(), removedPath)),
   );
 }
 
@@ -109,13 +109,19 @@ export async function findKeptFiles(cardId: string): Promise<LeftBehind[]> {
 }
 
 let lastClearing = Promise.resolve();
+/** The sizes of removed worktrees in kilobytes, by path. Measuring all of them takes long, and they rarely change. */
+const sizes = new Map<string, number>();
 
 /**
  * Deletes removed worktrees that have waited long enough or take up too much space, except for their `kept` paths.
- * Calls run one after another, otherwise a late one could delete a card's next folder, which may get the same path.
+ * Measures `changed` again. Calls run one after another, otherwise a late one could delete a card's next folder, which
+ * may get the same path.
  */
-export function clearRemovedWorktrees(now = Date.now()): Promise<void> {
-  const clearing = lastClearing.then(() => clearWaiting(now));
+export function clearRemovedWorktrees(now = Date.now(), changed = ""): Promise<void> {
+  const clearing = lastClearing.then(() => {
+    sizes.delete(changed);
+    return clearWaiting(now);
+  });
   lastClearing = clearing.catch(() => undefined);
   return clearing;
 }
@@ -164,8 +170,12 @@ async function freeSpaceAt(folder: string): Promise<number> {
 
 /** Returns the size of a folder in kilobytes. */
 async function sizeOf(folder: string): Promise<number> {
+  const known = sizes.get(folder);
+  if (known !== undefined) return known;
   const { stdout } = await runProcess("du", ["-sk", folder]);
-  return Number.parseInt(stdout, 10) || 0;
+  const size = Number.parseInt(stdout, 10) || 0;
+  sizes.set(folder, size);
+  return size;
 }
 
 async function readRemoved(): Promise<RemovedWorktrees> {
