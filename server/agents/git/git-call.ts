@@ -23,6 +23,8 @@ export interface AsyncGitOptions extends GitOptions {
   indexFile?: string;
   /** Receives the output piece by piece. The result then contains no output. */
   take?(piece: string): void;
+  /** The result of `safeguardsFor`, for `gitRead` in a folder that was just moved. */
+  safeguards?: Readonly<Record<string, string>>;
 }
 
 export interface NewGitOptions extends GitOptions {

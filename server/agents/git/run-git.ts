@@ -41,7 +41,7 @@ export async function gitRead(
 ): Promise<ProcessResult> {
   assertGitLinkIntact(folder);
   const env = gitEnvironment(args, options);
-  const safeguards = await safeguardsFor(folder, env);
+  const safeguards = options.safeguards ?? (await safeguardsFor(folder, env));
   return runIn(folder, args, { ...options, env: { ...env, ...safeguards } });
 }
 
@@ -144,7 +144,15 @@ async function runIn(
  */
 const SPARSE = "--sparse";
 
-async function safeguardsFor(folder: string, env: NodeJS.ProcessEnv): Promise<Record<string, string>> {
+/**
+ * Returns the variables that switch off a folder's programs. Throws if they can't be switched off. `gitRead` does this
+ * itself. Only call this right before you move a folder, because scanning it again at its new path takes four more calls
+ * of git.
+ */
+export async function safeguardsFor(
+  folder: string,
+  env: NodeJS.ProcessEnv = process.env,
+): Promise<Record<string, string>> {
   const scan = await scanFolder(folder);
   const status = await trustStateOfScan(scan, "git");
   if (status.state === "nothing-found" || status.state === "allowed") return {};
