@@ -15,6 +15,8 @@ export interface DetachedGitResult {
 
 export interface DetachedGitOptions {
   timeoutMs: number;
+  /** Called when `timeoutMs` is over. Returns how much longer the command may take. */
+  findMoreTimeMs?: () => Promise<number>;
   env?: NodeJS.ProcessEnv;
   signal?: AbortSignal;
 }
@@ -35,7 +37,7 @@ const STDERR_AFTER_EXIT_MS = 1_000;
 export async function runDetachedGit(
   folder: string,
   args: readonly string[],
-  { timeoutMs, env = process.env, signal }: DetachedGitOptions,
+  { timeoutMs, findMoreTimeMs = async () => 0, env = process.env, signal }: DetachedGitOptions,
 ): Promise<DetachedGitResult> {
   assertGitLinkIntact(folder);
   await assertFolderTrusted(folder, "git");
@@ -72,9 +74,16 @@ export async function runDetachedGit(
       after(KILL_GRACE_MS, () => signalGroup(child.pid, "SIGKILL"));
     }
 
-    after(timeoutMs, () => {
+    function end(): void {
       timedOut = true;
       stop();
+    }
+
+    after(timeoutMs, async () => {
+      const moreMs = await findMoreTimeMs().catch(() => 0);
+      if (isFinished) return;
+      if (moreMs > 0) after(moreMs, end);
+      else end();
     });
     if (signal?.aborted) stop();
     else signal?.addEventListener("abort", stop, { once: true });

@@ -122,6 +122,9 @@ describe("the time limit of a push", () => {
     vi.mocked(runDetachedGit).mockClear();
     expect(await pushBranch(repo, "main", "origin", options)).toMatchObject({ state: "upToDate" });
     const calls = vi.mocked(runDetachedGit).mock.calls;
-    expect(calls.find(([, [command]]) => command === "push")?.[2].timeoutMs).toBe(expected);
+    const { timeoutMs = 0, findMoreTimeMs } = calls.find(([, [command]]) => command === "push")?.[2] ?? {};
+    // Nobody waits for the answers if the push is faster than that.
+    expect(calls).toHaveLength(1);
+    expect(timeoutMs + ((await findMoreTimeMs?.()) ?? 0)).toBe(expected);
   });
 });
