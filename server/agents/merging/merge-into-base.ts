@@ -1,6 +1,6 @@
 import { ignoredFilesOf } from "../git/ignored-files.js";
 import { holdsWorkOf } from "../git/landed-work.js";
-import { forkOf, type RefState, readRefs } from "../git/read-refs.js";
+import { type RefState, readRefs } from "../git/read-refs.js";
 import { checkedOutBranch, isAncestor } from "../git/refs.js";
 import { gitFind } from "../git/run-git.js";
 import { heldLock } from "../git/run-past-lock.js";
@@ -15,7 +15,7 @@ import {
   moveForward,
   syncBaseWithRemote,
 } from "./fast-forward.js";
-import { flushCommits } from "./flush-commits.js";
+import { findNewCommits, flushCommits } from "./flush-commits.js";
 import { commitMerge, mergeCommits } from "./merge-commits.js";
 import { mergeBaseIntoBranch } from "./merge-into-branch.js";
 import type { Stop } from "./results.js";
@@ -157,17 +157,19 @@ async function mergeInto(
   if (base.tree === tip.tree) return "unmoved";
   if (!syncBase && copy && (await holdsWorkOf(repo, copy.commit, tip.commit))) return "unmoved";
   let next = tip.commit;
-  const fork = await forkOf(repo, base.commit, next);
-  if (fork !== base.commit) {
+  const added = await findNewCommits(repo, next, base.commit);
+  if (added.objects.length === 0) return "unmoved";
+  if (!added.forks.includes(base.commit)) {
     // If the two have no commit in common, let the agent combine them: git refuses to merge them, and only the agent
     // knows which of its commits are new.
-    const merged = fork ? await mergeCommits(worktree, next, base.commit) : { files: [] };
+    const isUnrelated = added.forks.length === 0;
+    const merged = isUnrelated ? { files: [] } : await mergeCommits(worktree, next, base.commit);
     if ("files" in merged) {
       // The agent is going to merge the two by hand. Restore the repository's files that this program has replaced,
       // otherwise git would refuse the merge.
       await restoreTrackedFiles(worktree, base.commit);
       const error = "Merge conflict — worktree preserved for resolution";
-      return { reason: "conflict", files: merged.files, error, ...(!fork && { isUnrelated: true }) };
+      return { reason: "conflict", files: merged.files, error, ...(isUnrelated && { isUnrelated }) };
     }
     // The base has moved since the card started. It may already contain the card's work, for example as a squashed
     // commit.
@@ -176,7 +178,7 @@ async function mergeInto(
     next = await commitMerge(worktree, merged.tree, [next, base.commit], message);
   }
   if (isTrial) return null;
-  await flushCommits(repo, tip.commit, base.commit);
+  await flushCommits(repo, added);
   const move = { base: name, before: base, ref: branch, commit: next, carry };
   return stopOf(name, await moveForward(repo, move));
 }
