@@ -225,6 +225,33 @@ describe("a view of a terminal", () => {
   });
 
   it.each([
+    ["a new connection", (stream: TerminalStream) => stream.opened()],
+    ["a gap in the output", (stream: TerminalStream) => stream.takeFrame({ data: "yz", offset: 26 })],
+    ["another window's size", (stream: TerminalStream) => stream.restart()],
+  ])("shows the history that the user has requested, despite %s", (_, disturb) => {
+    const histories: string[] = [];
+    const questions: TerminalQuestion[] = [];
+    const stream = new TerminalStream({
+      ask: (question) => questions.push(question),
+      replace: () => undefined,
+      append: () => undefined,
+      showHistory: (text) => histories.push(text),
+    });
+    const answer = (data: string, offset: number) => {
+      const question = questions.pop();
+      if (question) stream.takeAnswer(question, { data, offset, run: "a", alive: true });
+    };
+    stream.opened();
+    answer("ab", 2);
+    stream.readBack();
+    disturb(stream);
+    answer("history", 26);
+    expect(histories).toEqual(["history"]);
+    stream.endReadBack();
+    expect(questions).toMatchObject([{ kind: "screen" }]);
+  });
+
+  it.each([
     ["a frame", true, (stream: TerminalStream) => stream.takeFrame({ data: "cd", offset: 4 }), []],
     ["what a poll brings while frames come", true, (stream: TerminalStream) => stream.poll(), ["cd"]],
     ["what a poll brings without a connection", false, closeAndPoll, ["cd"]],

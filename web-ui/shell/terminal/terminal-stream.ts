@@ -64,6 +64,10 @@ export class TerminalStream {
   /** The number of characters that were appended, but not processed by the emulator yet. */
   private waitingChars = 0;
   private isFlooded = false;
+  /**
+   * Whether the user reads the history, or waits for it. The view needs no output then, because the whole screen is
+   * requested afterwards.
+   */
   private isReadingBack = false;
 
   constructor(private readonly view: StreamView) {}
@@ -112,17 +116,16 @@ export class TerminalStream {
   takeAnswer(question: TerminalQuestion, answer: TerminalAnswer): boolean {
     if (question !== this.question) return false;
     this.question = null;
-    if (question.kind === "history") {
-      this.isReadingBack = true;
-      this.held = null;
-      this.view.showHistory(answer.data);
-    } else if (!this.isReadingBack && !this.isFlooded) this.showAnswer(question, answer);
+    if (question.kind === "history") this.view.showHistory(answer.data);
+    else if (!this.isReadingBack && !this.isFlooded) this.showAnswer(question, answer);
     return true;
   }
 
-  /** Call this if a request failed. The next poll tries again. */
+  /** Call this if a request failed. The next poll tries again, but the user has to scroll back again. */
   takeFailure(question: TerminalQuestion): void {
-    if (question === this.question) this.question = null;
+    if (question !== this.question) return;
+    this.question = null;
+    if (question.kind === "history") this.endReadBack();
   }
 
   /** Call this when the emulator has processed this many of the appended characters. */
@@ -134,12 +137,15 @@ export class TerminalStream {
   }
 
   readBack(): void {
-    if (!this.isReadingBack && this.question?.kind !== "history") this.ask("history");
+    if (this.isReadingBack) return;
+    this.isReadingBack = true;
+    this.held = null;
+    this.ask("history");
   }
 
   /** Returns to the current output. */
   endReadBack(): void {
-    if (!this.isReadingBack && this.question?.kind !== "history") return;
+    if (!this.isReadingBack) return;
     this.isReadingBack = false;
     this.askScreen();
   }
