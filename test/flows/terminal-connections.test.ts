@@ -51,7 +51,8 @@ describe("a terminal's connection", () => {
       await sleep(away);
       relay.restore();
     }
-    await terminal.shows("Which one");
+    // The prompt also contains the question, but not the line below its answers.
+    await terminal.shows("to navigate");
     expect(numbersIn(await terminal.readAll())).toBe(numbersUpTo(400));
 
     await page.keyboard.press("1");

@@ -22,7 +22,8 @@ describe("a card's terminal", () => {
     await terminal.shows(/number \d\d/);
     await page.reload();
     await openProject(page);
-    await terminal.shows("Which one");
+    // The prompt also contains the question, but not the line below its answers.
+    await terminal.shows("to navigate");
     expect(numbersIn(await terminal.readAll())).toBe(numbersUpTo(300));
 
     // Typing scrolls down to the agent again.
