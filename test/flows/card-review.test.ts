@@ -18,6 +18,9 @@ it("sends a comment, and keeps text that was typed meanwhile or couldn't be sent
   });
   const field = page.getByPlaceholder("Add a comment... (Ctrl+Enter to send)");
   await button(page, "Comments").click();
+  // Without a team cloud, the user has to know that before writing.
+  await page.getByText("Voxbury sync is off, so comments can't be saved.").waitFor();
+  expect(await page.getByText("Your name has not loaded").count()).toBe(0);
   await field.fill("First");
   await page.keyboard.press("Control+Enter");
   await button(page, "Sending...").waitFor();

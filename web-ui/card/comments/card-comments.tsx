@@ -1,4 +1,5 @@
 import { useId, useRef } from "react";
+import { isCloudEnabled } from "../../../common/cloud-enabled.js";
 import { appearLate } from "../../kit/appear-late.js";
 import { Button } from "../../kit/button.js";
 import { confirmDialog } from "../../kit/dialog-queue.js";
@@ -10,6 +11,7 @@ import { useReadFailure } from "../../kit/read-failure.js";
 import { rpc, server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
 import { useAction } from "../../kit/use-action.js";
+import { CloudOff } from "../../shell/cloud-off.js";
 import { useMyCloudName } from "../../shell/cloud-user.js";
 import { commandKey } from "../../shell/machine-texts.js";
 import { pageCache } from "../../shell/page-cache.js";
@@ -87,6 +89,8 @@ function Composer({ slug, cardId }: CardSectionProps) {
   const isSending = useIsUnderWay(textKey);
   const field = useRef<HTMLTextAreaElement>(null);
   const authorName = useMyCloudName() || undefined;
+  const config = rpc.config.get.useQuery().data;
+  const isCloudOff = config !== undefined && !isCloudEnabled(config);
   const submit = () =>
     void sendText({
       name: textKey,
@@ -100,10 +104,19 @@ function Composer({ slug, cardId }: CardSectionProps) {
     });
   return (
     <div className="flex flex-col gap-2 border-t border-hairline pt-4">
-      {!authorName && (
-        <p className="text-label text-warn">
-          Your name has not loaded from Quellan yet. Teammates may see this comment without your name.
+      {isCloudOff ? (
+        <p className="text-label text-muted">
+          <CloudOff>
+            Voxbury sync is off, so comments can't be saved. Enable it in Settings → Connections → Voxbury, or
+            use the card's notes.
+          </CloudOff>
         </p>
+      ) : (
+        !authorName && (
+          <p className="text-label text-warn">
+            Your name has not loaded from Quellan yet. Teammates may see this comment without your name.
+          </p>
+        )
       )}
       <Textarea
         ref={field}
