@@ -312,7 +312,8 @@ export class TerminalManager {
 
   /**
    * Writes the output to the disk if it has changed since the last time. Never saves shells or the agent's
-   * installation.
+   * installation. For a running program in tmux, writes its lines, because tmux's output places text at positions of one
+   * window size, and would be unreadable in any other.
    */
   async saveBufferToDisk(id: string): Promise<void> {
     const entry = this.terminals.get(id);
@@ -321,7 +322,8 @@ export class TerminalManager {
     await this.files.run(id, async () => {
       const state = entry.finalSnapshot ?? entry.output.total;
       if (state === entry.savedState || !mayWrite()) return;
-      const text = entry.finalSnapshot ?? entry.output.text();
+      const lines = entry.tmux && entry.alive ? await lastScreen(entry).catch(() => "") : "";
+      const text = entry.finalSnapshot ?? (lines || entry.output.text());
       const isWritten = await writeBuffer(id, text, mayWrite).catch(() => false);
       if (isWritten) entry.savedState = state;
     });
@@ -426,6 +428,7 @@ export class TerminalManager {
 
 /** Returns the last screen. In tmux, this includes all lines that have scrolled away. */
 async function lastScreen(entry: TerminalEntry): Promise<string> {
-  const lines = entry.tmux ? await tmuxHistory(entry.tmux.socket) : "";
+  // Viewers can have fewer columns, so lines that tmux has wrapped have to be whole again.
+  const lines = entry.tmux ? await tmuxHistory(entry.tmux.socket, { joinWrapped: true }) : "";
   return terminalLines(lines) || entry.lastScreen();
 }

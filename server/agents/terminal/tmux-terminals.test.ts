@@ -75,6 +75,19 @@ it("keeps the width of its lines when another server connects", async () => {
   expect(await size()).toBe("200");
 });
 
+it("saves whole lines, which can be read in a window of any size after a power cut", async () => {
+  const { terminals, start } = await openAgent();
+  await start(terminals);
+  terminals.resize(ID, 100, 20);
+  paste(terminals, "print: 60 Line");
+  await expect.poll(() => terminals.screenText(ID)).toContain("Line 60");
+  await terminals.saveBufferToDisk(ID);
+  const saved = await terminals.loadBufferFromDisk(ID);
+  expect([saved.includes("Line 1\r\n"), saved.includes("Line 60\r\n")]).toEqual([true, true]);
+  // Nothing places text at a position.
+  expect(saved).not.toMatch(/\x1b\[[\d;]*[Hr]/);
+});
+
 describe("the end of an agent", () => {
   it.each<[string, TerminalExit]>([
     ["exit: 0", { exitCode: 0 }],
