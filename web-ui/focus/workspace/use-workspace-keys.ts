@@ -1,5 +1,6 @@
 import { useEffect, useEffectEvent } from "react";
 import { topmostModal } from "../../kit/layer.js";
+import { letterOf } from "../../kit/letter-of.js";
 import { useEditorKeymap } from "../../theme/editor-settings-hooks.js";
 
 const DOUBLE_PRESS_MS = 400;
@@ -13,28 +14,26 @@ interface WorkspaceKeys {
   format: () => boolean;
 }
 
-/**
- * Handles the workspace's keys, wherever the focus is. Compares the keys by their position on the keyboard, because the
- * Option key of a Mac changes the letter. Ignores what is typed with AltGr.
- */
+/** Handles the workspace's keys, wherever the focus is. Ignores what is typed with AltGr. */
 export function useWorkspaceKeys(keys: WorkspaceKeys): void {
   const scheme = useEditorKeymap().keys;
   const press = useEffectEvent((event: KeyboardEvent): boolean => {
     const { code, ctrlKey, metaKey, altKey, shiftKey } = event;
+    const letter = letterOf(event);
     if (event.defaultPrevented || event.getModifierState("AltGraph") || topmostModal()) return false;
     const mod = ctrlKey || metaKey;
     const run = (action: () => unknown) => action() !== false;
     if (scheme === "jetbrains") {
-      if (mod && !altKey && ((code === "KeyN" && shiftKey) || (code === "KeyE" && !shiftKey))) {
+      if (mod && !altKey && ((letter === "n" && shiftKey) || (letter === "e" && !shiftKey))) {
         return run(keys.quickOpen);
       }
       if (ctrlKey && code === "F4") return run(keys.closeTab);
-      if (mod && altKey && !shiftKey && code === "KeyL") return run(keys.format);
+      if (mod && altKey && !shiftKey && letter === "l") return run(keys.format);
     }
     if (!mod || altKey) return false;
-    if (code === "KeyP" && !shiftKey) return run(keys.quickOpen);
-    if (code === "KeyF" && shiftKey) return run(keys.search);
-    return code === "KeyS" && run(keys.save);
+    if (letter === "p" && !shiftKey) return run(keys.quickOpen);
+    if (letter === "f" && shiftKey) return run(keys.search);
+    return letter === "s" && run(keys.save);
   });
   const quickOpen = useEffectEvent(() => scheme === "jetbrains" && !topmostModal() && keys.quickOpen());
 

@@ -1,3 +1,4 @@
+import { letterOf } from "../../kit/letter-of.js";
 import { classifyTerminalClipboardKey } from "../../kit/terminal-clipboard-key.js";
 import { isSettingsShortcut } from "../shortcuts.js";
 
@@ -14,12 +15,9 @@ export function isLeaveKey({ key, ctrlKey, metaKey, altKey, type }: KeyPress): b
   return key === "." && (ctrlKey || metaKey) && !altKey && (!type || type === "keydown");
 }
 
-/**
- * Checks for the key that searches the files next to the terminal. Uses the key's position on the keyboard and not its
- * letter, like that search itself.
- */
-export function isSearchKey({ code, ctrlKey, metaKey, altKey, shiftKey }: KeyboardEvent): boolean {
-  return code === "KeyF" && shiftKey && (ctrlKey || metaKey) && !altKey;
+/** Checks for the key that searches the files next to the terminal. */
+export function isSearchKey(event: KeyboardEvent): boolean {
+  return letterOf(event) === "f" && event.shiftKey && (event.ctrlKey || event.metaKey) && !event.altKey;
 }
 
 /**
