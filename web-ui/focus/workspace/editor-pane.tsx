@@ -73,6 +73,10 @@ export function EditorPane(props: EditorPaneProps) {
           active={active}
           buffers={buffers}
           onActivate={(key) => workspace.activate(key)}
+          onPress={(key) => {
+            workspace.activate(key);
+            workspace.focusText();
+          }}
           onClose={(key) => workspace.close([key])}
           onCloseMany={(keys, activate) => workspace.close(keys, activate)}
         />

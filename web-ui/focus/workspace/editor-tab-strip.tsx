@@ -12,13 +12,16 @@ interface EditorTabStripProps {
   open: readonly string[];
   active: string | null;
   buffers: FileBufferSet;
+  /** Shows a tab, and lets the user move on to the next one by key. */
   onActivate: (key: string) => void;
+  /** Called when the user clicks a tab, or presses Enter on it. */
+  onPress: (key: string) => void;
   onClose: (key: string) => void;
   onCloseMany: (keys: readonly string[], activate: string | null) => void;
 }
 
 export function EditorTabStrip(props: EditorTabStripProps) {
-  const { open, active, buffers, onActivate, onClose, onCloseMany } = props;
+  const { open, active, buffers, onActivate, onPress, onClose, onCloseMany } = props;
   const [menu, setMenu] = useState<{ key: string; at: Point } | null>(null);
   const strip = useRef<HTMLDivElement>(null);
   useChosenInSight(strip, active);
@@ -44,7 +47,7 @@ export function EditorTabStrip(props: EditorTabStripProps) {
           isActive={key === active}
           showsFolder={names.filter((name) => name === names[index]).length > 1}
           buffers={buffers}
-          onActivate={() => onActivate(key)}
+          onPress={() => onPress(key)}
           onClose={() => onClose(key)}
           onMenu={(at) => setMenu({ key, at })}
           onStep={(by) => step(index, by)}
@@ -80,7 +83,7 @@ interface EditorTabButtonProps {
   /** Whether another tab has the same name. */
   showsFolder: boolean;
   buffers: FileBufferSet;
-  onActivate: () => void;
+  onPress: () => void;
   onClose: () => void;
   onMenu: (at: Point) => void;
   /** Moves to a neighbouring tab. */
@@ -88,7 +91,7 @@ interface EditorTabButtonProps {
 }
 
 function EditorTabButton(props: EditorTabButtonProps) {
-  const { tabKey, isActive, showsFolder, buffers, onActivate, onClose, onMenu, onStep } = props;
+  const { tabKey, isActive, showsFolder, buffers, onPress, onClose, onMenu, onStep } = props;
   const tab = parseTabKey(tabKey);
   const { name, hint } = tabTitle(tab);
   const buffer = useBuffer(buffers, tabKey);
@@ -109,7 +112,7 @@ function EditorTabButton(props: EditorTabButtonProps) {
         aria-selected={isActive}
         tabIndex={isActive ? 0 : -1}
         title={hint}
-        onClick={onActivate}
+        onClick={onPress}
         onAuxClick={(event) => event.button === 1 && onClose()}
         onContextMenu={(event) => {
           event.preventDefault();

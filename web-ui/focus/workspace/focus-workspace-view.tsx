@@ -182,6 +182,7 @@ function useWorkspace({ sessionId, folder, layout, onLayout }: FocusWorkspaceVie
         lockedPaths: () => lockedPaths(),
         showEditors: () => showEditors(),
         isInPreview: () => document.activeElement instanceof HTMLIFrameElement,
+        isInTabList: () => !!document.activeElement?.matches('[role="tab"]'),
         keepFocus,
       }),
   );

@@ -18,6 +18,7 @@ const openWorkspace = (isInPreview = false) => {
     lockedPaths: () => new Set(),
     showEditors: () => {},
     isInPreview: () => isInPreview,
+    isInTabList: () => false,
     keepFocus: () => () => {},
   });
   workspace.change({ follow: "on" });

@@ -44,6 +44,7 @@ interface Surroundings {
   showEditors(): void;
   /** Whether the focus is in a preview, where we get no events for keys and clicks. */
   isInPreview(): boolean;
+  isInTabList(): boolean;
   /**
    * Call this before a change of tabs that may remove the element with the focus. Returns the function that restores
    * the focus.
@@ -106,6 +107,14 @@ export class Workspace extends KeptState<WorkspaceState> implements WorkspaceCon
 
   activate(key: string): void {
     this.setTabs({ ...this.get().tabs, active: key });
+  }
+
+  /** Moves the focus to the text of the active file, once it is visible. */
+  focusText(): void {
+    const path = this.activeFile();
+    if (path === null) return;
+    this.revealRequests.set(path, { ...this.revealRequests.get(path), isAsked: true });
+    setTimeout(() => this.fulfil(path));
   }
 
   private show(tab: EditorTab): void {
@@ -183,8 +192,9 @@ export class Workspace extends KeptState<WorkspaceState> implements WorkspaceCon
 
   // Closing
 
-  /** Closes tabs. Asks first if there is unsaved text. */
+  /** Closes tabs for the user. Asks first if there is unsaved text. */
   close(keys: readonly string[], activate: string | null = null): void {
+    const wasInTabList = this.around.isInTabList();
     const dirty = new Set(this.buffers.dirtyPaths());
     const unsaved = keys.filter((key) => dirty.has(key));
     this.closeNow(
@@ -192,6 +202,8 @@ export class Workspace extends KeptState<WorkspaceState> implements WorkspaceCon
       activate,
     );
     if (unsaved.length > 0) this.change({ closing: { paths: unsaved, activate } });
+    // Users who close a tab by key stay in the tab list, where they can close the next one.
+    else if (!wasInTabList) this.focusText();
   }
 
   closeNow(keys: readonly string[], activate: string | null = null): void {
@@ -210,6 +222,7 @@ export class Workspace extends KeptState<WorkspaceState> implements WorkspaceCon
       closing.activate,
     );
     this.change({ closing: failed.length > 0 ? { ...closing, paths: failed } : null });
+    if (failed.length === 0) this.focusText();
     return failed.length === 0;
   }
 
@@ -217,6 +230,7 @@ export class Workspace extends KeptState<WorkspaceState> implements WorkspaceCon
     const { closing } = this.get();
     this.change({ closing: null });
     if (closing) this.closeNow(closing.paths, closing.activate);
+    this.focusText();
   }
 
   closeAll(): void {
