@@ -14,6 +14,8 @@ import { type Caret, caretOf } from "./selection-lines.js";
 export interface CodeEditorProps {
   /** Only the first value is used. After that, the editor owns the text. */
   initialText: string;
+  /** Returns the line where the caret is at first. Defaults to the first one. */
+  findLine?: () => number | undefined;
   language: string | null;
   readOnly: boolean;
   editorRef?: RefObject<EditorController | null>;
@@ -45,11 +47,15 @@ export function CodeEditor(props: CodeEditorProps) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: the editor is only created once, otherwise it would lose its history, cursor and position.
   useEffect(() => {
     const save = () => onSave();
+    // Split the text here, because the editor itself would also break lines at carriage returns.
+    const doc = Text.of(initialText.split("\n"));
+    const caret = doc.line(Math.max(1, Math.min(props.findLine?.() ?? 1, doc.lines))).from;
     const editor = new EditorView({
       parent: frame.current ?? undefined,
+      scrollTo: EditorView.scrollIntoView(caret, { y: "center" }),
       state: EditorState.create({
-        // Split the text here, because the editor itself would also break lines at carriage returns.
-        doc: Text.of(initialText.split("\n")),
+        doc,
+        selection: { anchor: caret },
         extensions: [
           slots.keys.of([]),
           EditorView.contentAttributes.of({ "aria-label": label }),

@@ -11,6 +11,7 @@ import { onDemand, Waiting } from "../../shell/on-demand.js";
 import { DiffView } from "../diff/diff-view.js";
 import { CodeEditor } from "../editor/code-editor.js";
 import type { ReviewBundle } from "../editor/review-comments.js";
+import { keepLine, leftLine } from "../model/left-lines.js";
 import { type EditorTab, parseTabKey } from "../model/tab-keys.js";
 import type { BufferRecord, TextBuffer } from "./buffers/file-buffer.js";
 import { useBuffer } from "./buffers/file-buffer-set.js";
@@ -100,6 +101,7 @@ export function EditorPane(props: EditorPaneProps) {
           <OpenFile
             // Use the buffer's id, so that a renamed file keeps its editor with everything that was typed.
             key={buffers.bufferOf(key)?.id ?? key}
+            sessionId={sessionId}
             path={key}
             isActive={key === active}
             isLocked={lockedPaths.has(key)}
@@ -199,6 +201,7 @@ function ConflictBanner({ isDeleted, onCompare, onKeepMine, onReload }: Conflict
 }
 
 interface OpenFileProps {
+  sessionId: string;
   path: string;
   isActive: boolean;
   isLocked: boolean;
@@ -207,7 +210,7 @@ interface OpenFileProps {
 }
 
 /** Stays mounted while another tab is open, so that it keeps its history, selection and scroll position. */
-function OpenFile({ path, isActive, isLocked, workspace, review }: OpenFileProps) {
+function OpenFile({ sessionId, path, isActive, isLocked, workspace, review }: OpenFileProps) {
   const { buffers, fulfil } = workspace;
   const buffer = useBuffer(buffers, path);
   const text = buffer.kind === "text" ? buffer : null;
@@ -223,11 +226,15 @@ function OpenFile({ path, isActive, isLocked, workspace, review }: OpenFileProps
       <CodeEditor
         key={uid}
         initialText={text.initialText}
+        findLine={() => leftLine(sessionId, path)}
         language={text.language}
         readOnly={text.readOnly !== false || isLocked}
         editorRef={buffers.refOf(path)}
         onDirtyChange={(dirty) => buffers.bufferOf(path)?.changeText({ dirty })}
-        onCursor={(cursor) => isActive && workspace.change({ cursor })}
+        onCursor={(cursor) => {
+          keepLine(sessionId, path, cursor.line);
+          if (isActive) workspace.change({ cursor });
+        }}
         onSave={() => workspace.save(path)}
         review={{ ...review, comments }}
       />
