@@ -20,9 +20,14 @@ export function useWorkspaceKeys(keys: WorkspaceKeys): void {
   const press = useEffectEvent((event: KeyboardEvent): boolean => {
     const { code, ctrlKey, metaKey, altKey, shiftKey } = event;
     const letter = letterOf(event);
-    if (event.defaultPrevented || event.getModifierState("AltGraph") || topmostModal()) return false;
+    if (event.getModifierState("AltGraph") || topmostModal()) return false;
     const mod = ctrlKey || metaKey;
     const run = (action: () => unknown) => action() !== false;
+    // Only the desktop window leaves us this key. In an editor, it has already prevented that the window closes.
+    if (scheme === "default" && mod && !altKey && !shiftKey && letter === "w" && !isInField(event.target)) {
+      return run(keys.closeTab);
+    }
+    if (event.defaultPrevented) return false;
     if (scheme === "jetbrains") {
       if (mod && !altKey && ((letter === "n" && shiftKey) || (letter === "e" && !shiftKey))) {
         return run(keys.quickOpen);
@@ -54,4 +59,8 @@ export function useWorkspaceKeys(keys: WorkspaceKeys): void {
     window.addEventListener("keydown", onKeyDown);
     return () => window.removeEventListener("keydown", onKeyDown);
   }, []);
+}
+
+function isInField(target: EventTarget | null): boolean {
+  return target instanceof Element && target.matches("input, textarea");
 }
