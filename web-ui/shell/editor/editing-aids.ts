@@ -1,7 +1,13 @@
 import { closeBrackets, closeBracketsKeymap } from "@codemirror/autocomplete";
 import { defaultKeymap, history, historyKeymap, indentWithTab } from "@codemirror/commands";
 import { bracketMatching, foldGutter, foldKeymap, indentOnInput } from "@codemirror/language";
-import { highlightSelectionMatches, search, searchKeymap } from "@codemirror/search";
+import {
+  gotoLine,
+  highlightSelectionMatches,
+  openSearchPanel,
+  search,
+  searchKeymap,
+} from "@codemirror/search";
 import { EditorState, type Extension } from "@codemirror/state";
 import {
   crosshairCursor,
@@ -70,6 +76,9 @@ export function editingAids(save: () => void): Extension {
           return true;
         },
       },
+      // The search's own keys have Ctrl+G for the next match, which F3 finds too, and none for replacing.
+      { key: "Ctrl-g", run: gotoLine },
+      { key: "Ctrl-h", mac: "Cmd-Alt-f", run: openSearchPanel },
       ...closeBracketsKeymap,
       ...defaultKeymap,
       ...searchKeymap,
