@@ -195,6 +195,37 @@ it("restores typed text after Escape, after a page reload and after reloading th
   await editor.getByText("line 4 of mine").waitFor();
 });
 
+it("keeps the focus in the text and the caret in its line, whatever the user opens and closes", async () => {
+  const { page, folder } = await openSession();
+  writeFileSync(join(folder, "b.txt"), "other");
+  const text = page.getByRole("textbox", { name: "Code editor" }).and(page.locator(":focus"));
+  const tab = (name: string) => page.getByRole("tab", { name });
+  await button(page, "a.txt").click();
+  await text.press("Control+g");
+  await page.getByLabel("Go to line").fill("40");
+  await page.keyboard.press("Enter");
+  await button(page, "b.txt").click();
+  await text.getByText("other").waitFor();
+  await tab("a.txt").click();
+  await text.press("End");
+  await page.getByText(/^Ln 40, Col [^1]/).waitFor();
+  await page.reload();
+  await page.getByText("Ln 40, Col 1", { exact: true }).waitFor();
+
+  // The desktop window leaves Ctrl+W to the page.
+  await tab("a.txt").click();
+  await text.press("x");
+  await text.press("Control+w");
+  await button(page, "Discard").click();
+  await text.getByText("other").press("Control+w");
+  await tab("b.txt").waitFor({ state: "detached" });
+  await button(page, "b.txt").press("F2");
+  await page.getByRole("dialog", { name: "Rename" }).press("Escape");
+  await button(page, "b.txt").press("Delete");
+  await button(page, "Delete").click();
+  await button(page, "b.txt").waitFor({ state: "detached" });
+});
+
 it("supports the keys of Emacs", async () => {
   const { page } = await openSession();
   const editor = page.getByRole("textbox", { name: "Code editor" });

@@ -92,7 +92,11 @@ export function FileTree(props: FileTreeProps) {
     } else if (event.key === "ArrowLeft") {
       if (isOpen) toggle(path);
       else if (path.includes("/")) list.current?.hold(folderOf(path));
-    } else return;
+    } else {
+      const item = itemsOf(entry).find(({ label }) => label === MENU_KEYS.get(event.key));
+      if (!item || item.disabled) return;
+      item.onSelect();
+    }
     event.preventDefault();
   };
 
@@ -163,6 +167,12 @@ export function FileTree(props: FileTreeProps) {
     </>
   );
 }
+
+/** The keys for items of an entry's menu. */
+const MENU_KEYS: ReadonlyMap<string, string> = new Map([
+  ["F2", "Rename"],
+  ["Delete", "Delete"],
+]);
 
 function isEntry(row: TreeRow): boolean {
   return row.kind === "entry";
