@@ -1,7 +1,7 @@
 import { copySharedBoard } from "../../api/project/cloud/copy-board.js";
 import { hasArrived, sendLateCards } from "../../api/project/cloud/late-cards.js";
 import type { ProjectBoard } from "../../store/board/board-store.js";
-import { type CloudBoard, isOutdated, markOutdated, takeOutdated } from "../../store/board/last-board.js";
+import { type CloudBoard, isOutdated, markOutdated, resetOutdated } from "../../store/board/last-board.js";
 import type { CloudAccess } from "../../store/context.js";
 import { isBoundToBrain } from "../../store/projects/cloud-binding.js";
 import type { ProjectPass } from "./pass.js";
@@ -20,9 +20,9 @@ export async function keepSharedBoard(pass: ProjectPass): Promise<void> {
   // Compared with a newer copy, outdated texts would look like changes.
   if (!hasArrived(slug)) return;
   // Reset this before the board is read, because it may change again in the meantime.
-  const wasOutdated = takeOutdated(slug);
+  resetOutdated(slug);
   const board = await copySharedBoard(slug, cloud, pass.signal).catch((error: unknown) => {
-    if (wasOutdated) markOutdated(slug);
+    markOutdated(slug);
     throw error;
   });
   if (board) await removeLostBlockers(await pass.ctx.getBoardManager(slug), board);

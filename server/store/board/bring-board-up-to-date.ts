@@ -65,6 +65,12 @@ function mergeTeamBoard(here: Board, last: CloudBoard): Board {
   const now = new Date();
   const isGone = ({ id, awaitsCloud, columnId }: Card) =>
     !awaitsCloud && !rows.has(id) && columnId !== TRASH_COLUMN;
-  for (const card of merged.cards.filter(isGone)) putInTrash(card, now);
+  for (const card of merged.cards.filter(isGone)) {
+    const { updatedAt } = card;
+    putInTrash(card, now);
+    // Keep the time of the last real change. Otherwise a card that was only missing in the copy would later count as
+    // changed here, and be moved to the team's trash.
+    card.updatedAt = updatedAt;
+  }
   return merged;
 }

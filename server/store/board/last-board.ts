@@ -55,8 +55,7 @@ export const isOutdated = (slug: string): boolean => outdated.has(slug);
 
 export const markOutdated = (slug: string): void => void outdated.add(slug);
 
-/** Returns whether the copy may be outdated, and resets that mark. */
-export const takeOutdated = (slug: string): boolean => outdated.delete(slug);
+export const resetOutdated = (slug: string): void => void outdated.delete(slug);
 
 /** Slugs of projects that the team cloud no longer had when their board was last read. */
 const unlisted = new Set<string>();

@@ -23,6 +23,13 @@ export const hasArrived = (slug: string): boolean => settled.has(slug);
  */
 export const expectLateCards = (): void => settled.clear();
 
+function settle(slug: string): void {
+  settled.add(slug);
+  // The copy of the board may be from before the cloud was switched off. If it is switched off again, the user would see
+  // that old board, with their new cards in the trash.
+  markOutdated(slug);
+}
+
 /**
  * Sends the cards that were created or changed while the project's team cloud was switched off or replaced by another
  * one. What can't be sent waits for the next attempt.
@@ -36,7 +43,7 @@ export async function sendLateCards(
     try {
       const board = new BoardManager(slug);
       const marked = (await board.getCards()).filter(({ awaitsCloud }) => awaitsCloud);
-      if (marked.length === 0) return void settled.add(slug);
+      if (marked.length === 0) return settle(slug);
       const earlier = await earlierBoard(slug, cloud);
       // Don't send cards that were created and deleted here, because nobody else has seen them.
       const isWanted = ({ id, columnId }: Readonly<Card>) =>
@@ -49,12 +56,10 @@ export async function sendLateCards(
       );
       await board.noteArrived(sent);
       if (sent.length > 0) {
-        // The copy doesn't have these cards. Without the cloud, they would look like cards that the team has deleted.
-        markOutdated(slug);
         log("cloud", `sent ${sent.length} card(s) of ${slug} that were changed without the team cloud`);
       }
       if (failures.length > 0) throw new Error(failures.join("; "));
-      settled.add(slug);
+      settle(slug);
     } catch (error) {
       logWarning("cloud", `cards of ${slug} wait for the team cloud: ${errorMessage(error)}`);
     }

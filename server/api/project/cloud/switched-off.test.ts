@@ -1,10 +1,13 @@
+import { utimes } from "node:fs/promises";
 import { beforeEach, expect, it, vi } from "vitest";
 import type { TeamCloud } from "../../../../test/bench/index.js";
 import type { OpenedContext } from "../../../boot/create-server-context.js";
 import { keepSharedBoard } from "../../../boot/maintenance/keep-shared-board.js";
+import { getLastBoardPath } from "../../../store/paths.js";
 import { changeMeta } from "../../../store/projects/project-metas.js";
 import { setConfig } from "../../machine/config/procedures.js";
 import { openCloudSite, type ProjectCaller } from "./cloud-site.fixture.js";
+import { sendLateCards } from "./late-cards.js";
 
 let cloud: TeamCloud;
 let ctx: OpenedContext;
@@ -89,6 +92,32 @@ it.each([
     expect(await here()).toEqual(there());
   },
 );
+
+it("never moves the team's cards to the trash because the copy of the board lacked them", async () => {
+  await runMaintenance();
+  await set({ enabled: false });
+  await (await ctx.getBoardManager("shop")).createCard({
+    title: "New",
+    prompt: "",
+    columnId: "backlog",
+    isolation: "worktree",
+    baseRef: "main",
+  });
+  await set({ enabled: true });
+  await sendLateCards("shop", { workersUrl: cloud.url, apiToken: cloud.token });
+  // The connection is lost again before the copy is renewed. After a restart, the server merges the old copy once more.
+  await utimes(getLastBoardPath("shop"), 1, 1);
+  const restore = cloud.replace("GET /api/projects/*/cards", { status: 500, json: {} });
+  await set({ enabled: false });
+  expect(await here()).toMatchObject({ New: "trash" });
+  restore();
+  for (const enabled of [true, false, true]) {
+    await set({ enabled });
+    if (enabled) await runMaintenance();
+    else await vi.waitFor(async () => expect(await here()).toMatchObject({ New: "backlog" }));
+  }
+  expect(there()).toEqual({ Tax: "backlog", Mail: "review", New: "backlog" });
+});
 
 it("sends new dependencies between the team's cards, but none that the team has removed since", async () => {
   const { dependencies } = cloud.addProject("shop", {
