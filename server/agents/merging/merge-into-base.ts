@@ -2,7 +2,6 @@ import { ignoredFilesOf } from "../git/ignored-files.js";
 import { holdsWorkOf } from "../git/landed-work.js";
 import { type RefState, readRefs } from "../git/read-refs.js";
 import { checkedOutBranch, isAncestor } from "../git/refs.js";
-import { gitFind } from "../git/run-git.js";
 import { heldLock } from "../git/run-past-lock.js";
 import { describeUnfinished, unfinishedIn, wayOutOf } from "../git/unfinished.js";
 import { restoreTrackedFiles } from "../worktrees/exclude.js";
@@ -125,7 +124,7 @@ async function readBaseRefs({ repo, branch }: Task, { name, remote }: Base): Pro
   return base ? { base, copy, task } : null;
 }
 
-function trackingRefOf({ name, remote }: Pick<Base, "name" | "remote">): string {
+export function trackingRefOf({ name, remote }: Pick<Base, "name" | "remote">): string {
   return `refs/remotes/${remote}/${name}`;
 }
 
@@ -144,7 +143,7 @@ async function mergeInto(
     if (
       sync.state === "diverged" &&
       !(await isAncestor(repo, trackingRefOf(wanted), `refs/heads/${branch}`)) &&
-      !(await joinRemote(repo, wanted))
+      !(await mergeBaseIntoBranch(repo, name, trackingRefOf(wanted))).merged
     ) {
       return { reason: "baseDiverged", error: sync.error };
     }
@@ -181,22 +180,6 @@ async function mergeInto(
   await flushCommits(repo, added);
   const move = { base: name, before: base, ref: branch, commit: next, carry };
   return stopOf(name, await moveForward(repo, move));
-}
-
-/**
- * Merges what others have pushed into a base that has unpushed commits. Returns false if the user has to decide: the two
- * conflict, or pushed commits were replaced, for example by an amend or a force-push, and a merge would restore them.
- */
-export async function joinRemote(repo: string, base: Base): Promise<boolean> {
-  const [ours, theirs] = [`refs/heads/${base.name}`, trackingRefOf(base)];
-  if ((await hasReplaced(repo, ours, theirs)) || (await hasReplaced(repo, theirs, ours))) return false;
-  return (await mergeBaseIntoBranch(repo, base.name, theirs)).merged;
-}
-
-/** Whether a branch once had a commit that it lacks now, but that another branch still has. */
-async function hasReplaced(repo: string, branch: string, other: string): Promise<boolean> {
-  const shared = (await gitFind(repo, ["merge-base", "--fork-point", branch, other]))?.trim();
-  return !!shared && !(await isAncestor(repo, shared, branch));
 }
 
 function stopOf(base: string, landing: FastForwardResult): Stop | null {

@@ -1,7 +1,8 @@
 import { shellWord } from "../../../common/shell-word.js";
 import { errorMessage } from "../../lib/log.js";
 import { forkOf, readRefs } from "../git/read-refs.js";
-import { gitRead, withRepoLock } from "../git/run-git.js";
+import { isAncestor } from "../git/refs.js";
+import { gitFind, gitRead, withRepoLock } from "../git/run-git.js";
 import { type FastForwardResult, moveForward } from "./fast-forward.js";
 import { commitMerge, mergeCommits } from "./merge-commits.js";
 
@@ -51,7 +52,15 @@ async function merge(repo: string, branch: string, ref: string): Promise<BranchM
         `'${branch}', then send it up again.`,
     );
   }
-  const merged = fork === before.commit ? null : await mergeCommits(repo, before.commit, incoming);
+  const isForward = fork === before.commit;
+  const ours = `refs/heads/${branch}`;
+  if (!isForward && ((await hasReplaced(repo, ours, ref)) || (await hasReplaced(repo, ref, ours)))) {
+    return failure(
+      `Pushed commits of '${branch}' were replaced, for example by an amend or a force-push, and a merge would restore ` +
+        `them. If you want that, run \`git merge ${shellWord(shown)}\` on '${branch}', then send it up again.`,
+    );
+  }
+  const merged = isForward ? null : await mergeCommits(repo, before.commit, incoming);
   if (merged && "files" in merged) {
     const location = merged.files.length > 0 ? ` in ${merged.files.join(", ")}` : "";
     return failure(
@@ -65,6 +74,12 @@ async function merge(repo: string, branch: string, ref: string): Promise<BranchM
     : incoming;
   const landing = await moveForward(repo, { base: branch, before, ref: commit, commit });
   return landing.landed ? { merged: true } : failure(describeObstacle(landing, branch));
+}
+
+/** Whether a branch once had a commit that it lacks now, but that another branch still has. */
+async function hasReplaced(repo: string, branch: string, other: string): Promise<boolean> {
+  const shared = (await gitFind(repo, ["merge-base", "--fork-point", branch, other]))?.trim();
+  return !!shared && !(await isAncestor(repo, shared, branch));
 }
 
 function failure(error: string, conflict = false): FailedBranchMerge {
