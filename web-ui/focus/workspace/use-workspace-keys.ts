@@ -36,7 +36,8 @@ export function useWorkspaceKeys(keys: WorkspaceKeys): void {
       if (mod && altKey && !shiftKey && letter === "l") return run(keys.format);
     }
     if (!mod || altKey) return false;
-    if (letter === "p" && !shiftKey) return run(keys.quickOpen);
+    // With Shift, the browser would print the page. Other editors show their commands then.
+    if (letter === "p") return shiftKey || run(keys.quickOpen);
     if (letter === "f" && shiftKey) return run(keys.search);
     return letter === "s" && run(keys.save);
   });
