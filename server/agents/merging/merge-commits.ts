@@ -33,6 +33,13 @@ interface Side {
   stage: number;
 }
 
+/** The result of a merge without conflicts, for `commitMerge`. */
+interface CleanMerge {
+  tree: string;
+  /** Whether the user's settings want all commits to be signed. */
+  isSigned: boolean;
+}
+
 /**
  * Merges two commits, and returns the resulting tree or the files with conflicts. Doesn't use a checkout, because
  * somebody's files could be in the way there, and an interrupted merge would leave it partly updated. Resolves
@@ -42,24 +49,28 @@ export async function mergeCommits(
   folder: string,
   ours: string,
   theirs: string,
-): Promise<{ tree: string } | { files: string[] }> {
-  const merged = await mergeTrees(folder, ours, theirs);
+): Promise<CleanMerge | { files: string[] }> {
+  const [merged, signing] = await Promise.all([
+    mergeTrees(folder, ours, theirs),
+    gitRead(folder, ["config", "--type=bool", "commit.gpgSign"]),
+  ]);
   const paths = [...new Set(merged.conflicts.map(({ path }) => path))];
   const others = paths.filter((path) => !isMemoryPath(path));
   const canJoin = merged.isClean || (paths.length > 0 && others.length === 0);
   const tree = canJoin ? await resolveMemoryConflicts(folder, merged, paths) : null;
-  return tree === null ? { files: others.length > 0 ? others : paths } : { tree };
+  return tree === null
+    ? { files: others.length > 0 ? others : paths }
+    : { tree, isSigned: signing.stdout.trim() === "true" };
 }
 
-/** Creates a merge commit with the tree that `mergeCommits` returned, without moving any branch. */
+/** Creates a merge commit from the result of `mergeCommits`, without moving any branch. */
 export async function commitMerge(
   folder: string,
-  tree: string,
+  { tree, isSigned }: CleanMerge,
   parents: readonly string[],
   message: string,
 ): Promise<string> {
-  const { stdout: isSigning } = await gitRead(folder, ["config", "--type=bool", "commit.gpgSign"]);
-  const sign = isSigning.trim() === "true" ? ["-S"] : [];
+  const sign = isSigned ? ["-S"] : [];
   const args = ["commit-tree", ...sign, tree, ...parents.flatMap((parent) => ["-p", parent]), "-m", message];
   return (await gitRun(folder, args, { check: true })).stdout.trim();
 }

@@ -174,7 +174,7 @@ async function mergeInto(
     // commit.
     if (merged.tree === base.tree) return "unmoved";
     const message = baseMergeMessage(name, branch);
-    next = await commitMerge(worktree, merged.tree, [next, base.commit], message);
+    next = await commitMerge(worktree, merged, [next, base.commit], message);
   }
   if (isTrial) return null;
   await flushCommits(repo, added);

@@ -70,7 +70,7 @@ async function merge(repo: string, branch: string, ref: string): Promise<BranchM
   }
   const parents = [before.commit, incoming];
   const commit = merged
-    ? await commitMerge(repo, merged.tree, parents, `Merge ${shown} into ${branch}`)
+    ? await commitMerge(repo, merged, parents, `Merge ${shown} into ${branch}`)
     : incoming;
   const landing = await moveForward(repo, { base: branch, before, ref: commit, commit });
   return landing.landed ? { merged: true } : failure(describeObstacle(landing, branch));
