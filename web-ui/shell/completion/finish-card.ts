@@ -1,12 +1,10 @@
-import { errorSentence } from "../../kit/error-sentence.js";
 import { longCall, server } from "../../kit/rpc.js";
-import { showToast } from "../../kit/toast-store.js";
-import { aboutCard } from "../cards/about-card.js";
 import { refreshCards } from "../cards/card-lists.js";
 import type { ApproveInput, ApproveResult } from "../cards/types.js";
 import { runOnceAtATime, useIsUnderWay } from "../under-way.js";
 import { settleCompletion } from "./complete-card.js";
-import { completionName, whileCompleting } from "./completing.js";
+import { whileCompleting } from "./completing.js";
+import { showCompletionFailure } from "./handle-outcome.js";
 import { confirmUnpublished } from "./publish-gate.js";
 
 const finishName = (cardId: string) => `finish ${cardId}`;
@@ -30,11 +28,7 @@ export async function finishCard(
         const result = await server.session.finish.mutate({ slug, taskId }, longCall);
         await settleCompletion(result, { slug, taskId }, onResult);
       } catch (error) {
-        showToast(`Failed to finish: ${errorSentence(error)}`, "error", {
-          sticky: true,
-          key: completionName(taskId),
-          ...aboutCard(slug, taskId),
-        });
+        showCompletionFailure(error, { slug, taskId }, "Failed to finish");
         void refreshCards();
       }
     }),

@@ -132,7 +132,11 @@ function describeMergeOf(
 }
 
 /** Explains why a card wasn't completed. If its agent could fix that but has ended, offers to resume it for that. */
-export function showCompletionFailure(error: unknown, { slug, taskId }: ApproveInput): void {
+export function showCompletionFailure(
+  error: unknown,
+  { slug, taskId }: ApproveInput,
+  failure = "Failed to complete card",
+): void {
   const request = refusalCause(error, "AGENT_ENDED")?.request;
   const actions: ToastAction[] =
     typeof request === "string"
@@ -140,5 +144,5 @@ export function showCompletionFailure(error: unknown, { slug, taskId }: ApproveI
       : [];
   const key = refusalCause(error, "AGENT_ASKED") ? handedBackName(taskId) : completionName(taskId);
   const options = { sticky: true, key, actions, ...aboutCard(slug, taskId) };
-  showToast(`Failed to complete card: ${errorSentence(error)}`, "error", options);
+  showToast(`${failure}: ${errorSentence(error)}`, "error", options);
 }
