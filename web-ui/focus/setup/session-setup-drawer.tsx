@@ -1,4 +1,4 @@
-import { useEffect, useLayoutEffect, useRef, useState } from "react";
+import { useEffect, useLayoutEffect, useRef, useState, useSyncExternalStore } from "react";
 import { flushSync } from "react-dom";
 import { Icon } from "../../kit/icon.js";
 import { IconButton } from "../../kit/icon-button.js";
@@ -43,10 +43,12 @@ export function SessionSetupDrawer({ running, onClose, ...start }: SessionSetupD
   useEffect(() => {
     if (isLocked) leaveTypedTexts(id);
   }, [isLocked, id]);
+  const { text: folder } = savedTextOf(session, "workingProjectDir");
+  const hasTypedFolder = useSyncExternalStore(folder.subscribe, () => !!folder.state.draft?.trim());
   const goToFolder = () => {
     // If the user has typed a folder, start right away. It is already being saved, because the click has moved the
     // focus out of its field.
-    if (savedTextOf(session, "workingProjectDir").text.state.draft?.trim()) return start.onSpawn("fresh");
+    if (hasTypedFolder) return start.onSpawn("fresh");
     flushSync(() => setTab("general"));
     drawer.current?.querySelector<HTMLElement>('[data-tour="setup-workdir"] input')?.focus();
   };
@@ -82,7 +84,7 @@ export function SessionSetupDrawer({ running, onClose, ...start }: SessionSetupD
       {!running && startAction(session, canResume) !== "hidden" && (
         <footer className="flex shrink-0 flex-wrap items-center justify-end gap-2 border-t border-hairline px-4 py-2.5">
           {session.runtime === "claude" && <OpeningTexts session={session} />}
-          <StartButtons {...start} onChooseFolder={goToFolder} />
+          <StartButtons {...start} onChooseFolder={goToFolder} hasTypedFolder={hasTypedFolder} />
         </footer>
       )}
     </aside>

@@ -16,11 +16,13 @@ const NO_FOLDER = "Choose a working project directory first";
 interface PlacedStartButtonsProps extends StartButtonsProps {
   /** Moves the focus to the field for the missing folder. Only set in the setup drawer, which has that field. */
   onChooseFolder?: () => void;
+  /** Whether that field contains a folder that isn't saved yet. */
+  hasTypedFolder?: boolean;
 }
 
 /** The buttons to start the session's agent, or the reason why it can't be started. */
 export function StartButtons(props: PlacedStartButtonsProps) {
-  const { session, canResume, spawning, onSpawn, onChooseFolder } = props;
+  const { session, canResume, spawning, onSpawn, onChooseFolder, hasTypedFolder = false } = props;
   const isClaude = session.runtime === "claude";
   const action = startAction(session, canResume);
   if (action === "hidden") return null;
@@ -46,8 +48,8 @@ export function StartButtons(props: PlacedStartButtonsProps) {
   if (needsFolder && onChooseFolder) {
     return (
       <>
-        <span className="text-label text-muted">{NO_FOLDER}</span>
-        <Button type="button" onClick={onChooseFolder}>
+        {!hasTypedFolder && <span className="text-label text-muted">{NO_FOLDER}</span>}
+        <Button type="button" variant={hasTypedFolder ? "primary" : undefined} onClick={onChooseFolder}>
           Spawn Claude
         </Button>
       </>
