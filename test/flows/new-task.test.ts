@@ -8,6 +8,7 @@ import {
   type ProcedureAnswer,
   type RunningServer,
   releaseAgent,
+  type Screen,
   startServer,
 } from "../bench/index.js";
 import { frameProjects, serveFrame } from "./frame-page.js";
@@ -26,6 +27,25 @@ async function openForm(site: Site): Promise<{ page: Page; server: RunningServer
 async function showBoard(page: Page): Promise<void> {
   await page.getByRole("navigation", { name: "Projects" }).getByText("Site", { exact: true }).click();
   await page.getByRole("region", { name: "Board" }).waitFor();
+}
+
+/**
+ * Waits until the browser asks about notifications. That takes the keyboard until the next click, so the page gets no
+ * more keys.
+ */
+async function waitForQuestion(page: Page, screen: Screen): Promise<void> {
+  const keys = await page.evaluateHandle(() => {
+    const seen = { count: 0 };
+    window.addEventListener("keydown", () => seen.count++, { capture: true });
+    return seen;
+  });
+  const countAfterThree = async () => {
+    const before = await keys.evaluate(({ count }) => count);
+    await screen.press("Shift_L", "Shift_L", "Shift_L");
+    await page.waitForTimeout(500);
+    return (await keys.evaluate(({ count }) => count)) - before;
+  };
+  await expect.poll(countAfterThree, { timeout: 30_000 }).toBe(0);
 }
 
 async function showForm(page: Page): Promise<void> {
@@ -80,9 +100,7 @@ describe("a new task", () => {
     const site = await openSite();
     const { url } = await startServer(site.sandbox);
     const { page, screen } = await openShownBrowser(url);
-    // The browser shows its question up to a second after the page, and it takes the keyboard until the next click. A
-    // user sees it before clicking.
-    await page.waitForTimeout(3_000);
+    await waitForQuestion(page, screen);
     await showBoard(page);
     await page.waitForTimeout(1_000);
     await screen.press("c");
