@@ -164,11 +164,11 @@ it.each<[string, () => Promise<unknown>, RegExp]>([
     /README\.md\)\. .*Ask the user to commit or stash them, then complete again\.$/,
   ],
   [
-    "their own commits next to a colleague's",
+    "their own commits, which conflict with a colleague's",
     async () => {
-      await commit(repo, { "own.txt": "own" });
+      await commit(repo, { "a.txt": "own" });
       const colleague = await makeColleague(repo);
-      await commit(colleague, { "theirs.txt": "theirs" });
+      await commit(colleague, { "a.txt": "theirs" });
       await git(colleague, "push", "--quiet");
     },
     /both moved .* Ask the user to reconcile them, or to complete the card\.$/,
