@@ -31,6 +31,9 @@ export default defineConfig({
     // Don't warn about large files that are loaded on demand. A test limits the size of what the page loads first.
     chunkSizeWarningLimit: 1_500,
     target: "es2022",
+    // Don't list the imports of each screen in the page's first script. Loading them in advance only saves some
+    // milliseconds, because the server is on the same machine.
+    modulePreload: { resolveDependencies: () => [] },
     rolldownOptions: {
       // Don't warn about a package of the Lab's canvas that contains an instruction for a compiler that we don't use.
       checks: { moduleLevelDirective: false },
