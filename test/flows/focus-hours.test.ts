@@ -143,13 +143,17 @@ it("counts a running session's work, but not the night after it", async () => {
   await expect.poll(() => button.getAttribute("title")).toBe("Pause the timer to log what it has counted.");
 
   const path = join(site.sandbox.dataDir, "focus", "sessions", sessionId, "session.json");
-  const record = JSON.parse(readFileSync(path, "utf8"));
   const evening = Date.now() - 15 * HOUR_MS;
   const [start, end] = [evening, evening + HOUR_MS / 6].map((time) => new Date(time).toISOString());
-  Object.assign(record, { lastSpawnedAt: start, updatedAt: new Date().toISOString() });
-  Object.assign(record.timeEntries[0], { start, end });
-  writeFileSync(path, JSON.stringify(record));
-  await page.getByText("10m 00s").first().waitFor();
+  const moveToEvening = () => {
+    const record = JSON.parse(readFileSync(path, "utf8"));
+    Object.assign(record, { lastSpawnedAt: start, updatedAt: new Date().toISOString() });
+    Object.assign(record.timeEntries[0], { start, end });
+    writeFileSync(path, JSON.stringify(record));
+    return page.getByText("10m 00s").first().isVisible();
+  };
+  // The server may be saving the record at the same moment, so try until the page shows the change.
+  await expect.poll(moveToEvening, { interval: 1_000, timeout: 30_000 }).toBe(true);
   // The user's next key press counts as work again.
   await page.reload();
   await page.getByText("10m 00s").first().waitFor();
