@@ -1,6 +1,7 @@
 import { z } from "zod";
 import { MAX_SITE_NAME } from "../field-limits.js";
 import { isObject } from "../json.js";
+import { typedAddress } from "../typed-address.js";
 
 const text = z.string().optional();
 
@@ -8,7 +9,7 @@ const text = z.string().optional();
 export const wordpressSiteSchema = z.object({
   id: text,
   name: z.string().trim().min(1, "name is required").max(MAX_SITE_NAME),
-  siteUrl: z.url(),
+  siteUrl: typedAddress,
   authMethod: z.enum(["ssh-alias", "password"]),
   sshAlias: text,
   host: text,

@@ -110,7 +110,7 @@ it("edits the list of sites while a colleague does, and loses nobody's changes",
   // The first Tab only reaches the link to the site.
   for (let stop = 0; stop < 2; stop += 1) await page.keyboard.press("Tab");
   expect(await focusedText(page)).toBe("edit");
-  await urlOf(page, "Acme").fill(" https://acme.test ");
+  await urlOf(page, "Acme").fill(" acme.test ");
   await page.keyboard.press("Enter");
   await eventually(() => host.sites[1]?.liveUrl).toBe("https://acme.test");
   await eventually(() => urlOf(page, "Joe's").inputValue()).toBe("https://new.example");

@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { typedAddress } from "../../../common/typed-address.js";
 import { runProcedures } from "../../agents/dev-server/run-procedures.js";
 import { beganSchema } from "../../lib/edits/began.js";
 import { damagedProjects } from "../../store/projects/project-metas.js";
@@ -29,7 +30,6 @@ const project = z.object({ slug: projectSlug });
 const name = z.string().min(1);
 const folderId = z.string().nullable();
 const position = z.number().int().min(0).optional();
-const url = z.url();
 const baseRefs = z.record(z.string(), z.string());
 const age = z.object({ minAgeDays: z.number().int().min(1).default(7) }).prefault({});
 
@@ -50,7 +50,9 @@ export const projectRouter = router({
     .mutation(({ ctx, input }) => projects.updateProjectMeta(ctx, input)),
   remove: procedure.input(project).mutation(({ ctx, input }) => removeProject(ctx, input)),
   startSiteWork: procedure
-    .input(project.extend({ folder: z.string().trim().min(1), siteUrl: url, loginUrl: url }))
+    .input(
+      project.extend({ folder: z.string().trim().min(1), siteUrl: typedAddress, loginUrl: typedAddress }),
+    )
     .mutation(({ ctx, input }) => startSiteWork(ctx, input)),
 
   listFolders: procedure.query(({ ctx }) => ctx.folderStore.list()),

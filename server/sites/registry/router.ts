@@ -1,5 +1,6 @@
 import { z } from "zod";
 import { SITE_STATUSES, type SiteChanges } from "../../../common/records/deployed-site.js";
+import { typedAddress } from "../../../common/typed-address.js";
 import type { AgentsContext } from "../../agents/context.js";
 import { beganSchema } from "../../lib/edits/began.js";
 import { mergeEdits } from "../../lib/edits/merge-edits.js";
@@ -17,7 +18,6 @@ import { isSameRepo, listedRepo } from "./repo-address.js";
 const { procedure } = createProcedureKit<AgentsContext>();
 
 const word = z.string().trim().min(1);
-const address = z.string().trim().pipe(z.url());
 
 const registration = z.object({
   client: word,
@@ -25,7 +25,7 @@ const registration = z.object({
   design: word,
   repoPath: word.optional(),
   repo: z.string().trim().optional(),
-  liveUrl: address.optional(),
+  liveUrl: typedAddress.optional(),
   deployRun: word.optional(),
 });
 
@@ -36,7 +36,7 @@ export const registryProcedures = {
       z.object({
         id: word,
         status: z.enum(SITE_STATUSES).optional(),
-        liveUrl: z.union([z.string().trim().pipe(z.literal("")), address]).optional(),
+        liveUrl: z.union([z.string().trim().pipe(z.literal("")), typedAddress]).optional(),
         repo: z.string().trim().optional(),
         repoPath: z.string().trim().optional(),
         lastDeployedAt: z.iso.datetime({ offset: true }).optional(),
