@@ -1,4 +1,5 @@
 import { Button } from "../../kit/button.js";
+import { counted } from "../../kit/counted.js";
 import { IconButton } from "../../kit/icon-button.js";
 
 interface CollapsedRailProps {
@@ -25,7 +26,7 @@ export function CollapsedRail({ count, onExpand, onBack }: CollapsedRailProps) {
           type="button"
           variant="ghost"
           size="sm"
-          title={`${count} cards — click to expand`}
+          title={`${counted(count, "card")} — click to expand`}
           onClick={onExpand}
           className="digits px-1!"
         >

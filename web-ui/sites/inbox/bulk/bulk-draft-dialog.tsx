@@ -77,7 +77,7 @@ export function BulkDraftDialog({ threads, onClose, onStarted }: BulkDraftDialog
             onClick={begin}
           >
             {send.isBusy && <Spinner />}
-            {`Draft ${count} replies`}
+            {`Draft ${counted(count, "reply", "replies")}`}
           </Button>
         </>
       }
