@@ -14,8 +14,9 @@ import { showToast, withdrawToast } from "../../kit/toast-store.js";
 import { useKeptState } from "../../shell/kept-state.js";
 import { pageCache } from "../../shell/page-cache.js";
 import type { BoardSelection } from "../canvas/board-canvas.js";
-import { newEdge, newNode, type PaletteType, withoutEdge, withoutNode } from "../model/board-edits.js";
+import { newNode, type PaletteType, withoutEdge, withoutNode } from "../model/board-edits.js";
 import { boardName } from "../model/board-path.js";
+import { newEdge } from "../model/new-edge.js";
 import type { OpenBlueprint } from "../model/open-blueprint.js";
 import type { Selected } from "./inspector.js";
 
@@ -113,7 +114,7 @@ export function useBoardEditor(
       return node.id;
     },
     connect: (from: string, to: string) => {
-      const edge = newEdge(from, to);
+      const edge = newEdge(lab.boardOf(boardKey), from, to);
       if (edit((now) => ({ ...now, edges: [...now.edges, edge] }))) select({ nodes: [], edges: [edge.id] });
     },
     duplicate: async (nodeId: string) => {

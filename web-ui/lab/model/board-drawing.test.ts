@@ -149,15 +149,15 @@ it("puts a new node in the middle, or next to the nodes that are there", () => {
   }
   expect(nodes.map(({ x, y }) => [x, y])).toEqual([
     [4, 68],
-    [4, 164],
-    [4, -28],
-    [228, 164],
+    [4, 196],
+    [4, -60],
+    [260, 196],
   ]);
   // A node that is as large as the view.
   const [large] = positionsOf([nodeOf("large", { x: -300, y: -300 })]);
   const measured = { width: 800, height: 600 };
   expect(findFreePosition({ x: 100, y: 100 }, large ? [{ ...large, measured }] : [])).toEqual({
     x: 4,
-    y: 356,
+    y: 324,
   });
 });

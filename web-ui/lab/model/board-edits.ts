@@ -40,22 +40,6 @@ export function withoutSize({ w: _width, h: _height, ...node }: BlueprintNode): 
   return node;
 }
 
-/** Connects the right side of one node to the left side of another. */
-export function newEdge(from: string, to: string): BlueprintEdge {
-  return {
-    id: crypto.randomUUID(),
-    source: { nodeId: from, handle: "right" },
-    target: { nodeId: to, handle: "left" },
-    label: "",
-    arrow: "forward",
-    lineStyle: "solid",
-    shape: "curved",
-    bend: null,
-    color: null,
-    condition: "",
-  };
-}
-
 export function editNode(
   board: BlueprintBoard,
   id: string,

@@ -104,7 +104,8 @@ function keepList<One>(before: One[], after: One[]): One[] {
 
 /** The size of most nodes, in canvas pixels. */
 const USUAL_SIZE = { width: 192, height: 64 };
-const GAP = 32;
+/** Leaves room for a connection with its arrowhead and label. */
+const GAP = 64;
 
 /** Returns a free position for a new node, as near to a point as possible. */
 export function findFreePosition({ x, y }: Point, nodes: readonly CanvasNode[]): Point {
