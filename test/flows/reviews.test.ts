@@ -156,9 +156,14 @@ it("creates a review link with its project, and never copies an invalid link", a
 it("shows requests without review links, and explains what is missing without a team cloud", async () => {
   const { cloud, url } = await openReviews({ hasLinks: false });
   write(cloud, "Blue");
+  write(cloud, "Two lines. ".repeat(13));
+  write(cloud, "Many lines. ".repeat(50));
   const page = await openTab(url);
   await page.getByText("Blue").waitFor();
   expect(await page.getByText("Review links").count()).toBe(0);
+  // Only a text that is cut off can be unfolded.
+  await button(page, "Show all of it").click();
+  await button(page, "Show less").waitFor();
 
   const alone = await openReviews({ hasCloud: false });
   const other = await openTab(alone.url);

@@ -1,4 +1,4 @@
-import { memo, useState } from "react";
+import { memo, type RefObject, useLayoutEffect, useRef, useState } from "react";
 import type { ReviewComment } from "../../../common/reviews/comment.js";
 import { webAddress } from "../../../common/web-address.js";
 import { Badge } from "../../kit/badge.js";
@@ -25,9 +25,6 @@ import {
   setRequestStatus,
 } from "./request-actions.js";
 
-/** About as many characters as fit on two lines. */
-const SHORT_LENGTH = 120;
-
 interface RequestRowProps {
   request: ReviewComment;
   displayName: string;
@@ -44,10 +41,11 @@ export const RequestRow = memo(function RequestRow(props: RequestRowProps) {
   const isSelected = useKeptState(inbox, ({ selected }) => selected.has(id));
   const isReplying = useKeptState(inbox, ({ replyTo }) => replyTo === id && id !== "");
   const canMerge = id !== "";
-  const isLong = body.length > SHORT_LENGTH || body.split("\n").length > 2;
   const [isUnfolded, unfold] = useState(false);
   // Show the whole text while the user is replying to it.
-  const isWhole = !isLong || isUnfolded || isReplying;
+  const isWhole = isUnfolded || isReplying;
+  const text = useRef<HTMLSpanElement>(null);
+  const isLong = useIsCutOff(text, !isWhole);
   return (
     <div className="flex gap-3 py-3">
       <TickBox
@@ -72,6 +70,7 @@ export const RequestRow = memo(function RequestRow(props: RequestRowProps) {
             <span className="digits ml-auto shrink-0 text-label text-faint">{dayText(createdAt)}</span>
           </span>
           <span
+            ref={text}
             className={classNames(
               "max-w-[80ch] whitespace-pre-line wrap-anywhere",
               isWhole ? "block" : "line-clamp-2",
@@ -100,6 +99,21 @@ export const RequestRow = memo(function RequestRow(props: RequestRowProps) {
     </div>
   );
 });
+
+/** Whether a shortened text has more lines than it shows. Keeps its value while the text isn't shortened. */
+function useIsCutOff(text: RefObject<HTMLElement | null>, isShortened: boolean): boolean {
+  const [isCutOff, setCutOff] = useState(false);
+  useLayoutEffect(() => {
+    const element = text.current;
+    if (!element || !isShortened) return;
+    const measure = () => setCutOff(element.scrollHeight > element.clientHeight);
+    measure();
+    const observer = new ResizeObserver(measure);
+    observer.observe(element);
+    return () => observer.disconnect();
+  }, [text, isShortened]);
+  return isCutOff;
+}
 
 const BUSY = "Working…";
 
