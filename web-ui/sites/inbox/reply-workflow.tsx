@@ -11,13 +11,14 @@ export function ReplyWorkflow({ thread, onClose }: { thread: InboxThread; onClos
   const messageId = answeredMessage(thread);
   if (!messageId) return null;
   const isTyped = typed.trim() !== "";
+  const request = subject ? `Reply to "${subject}".` : "Reply to this mail.";
   return (
     <EmailWorkflow
       initialThread={{ threadId, messageId, from, answerTo, subject }}
       initialKnowledgeSlugs={project?.knowsRecipients ? [project.id] : []}
       initialInput={{
         to: answerTo,
-        instruction: isTyped ? typed : `Reply to "${subject}".`,
+        instruction: isTyped ? typed : request,
         tone: "Professional",
         isTyped,
       }}
