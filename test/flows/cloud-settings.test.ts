@@ -69,7 +69,7 @@ it("syncs a board with the team cloud, disconnects it and syncs it again", async
   await token.press("Enter");
   await page.getByText("Voxbury sync configured").waitFor();
   await expect.poll(() => token.inputValue()).toBe("");
-  // The notice of missing tools no longer reports the cloud as unreachable.
+  // The server checks again, so that the cloud no longer counts as unreachable.
   const missing = async () => (await api.dependencies.status.query()).problems.map(({ id }) => id);
   await expect.poll(missing, { timeout: 30_000 }).not.toContain("brain");
   await page.keyboard.press("Escape");

@@ -56,6 +56,15 @@ describe("dependencyBannerState", () => {
       expect(dependencyBannerState(current, null)).toBeNull();
     }
   });
+
+  it("doesn't count a silent team cloud as a missing tool", () => {
+    const cloud = [problem("brain", "degraded"), problem("cf-token", "degraded")];
+    expect(dependencyBannerState(status(cloud, [gone("brain")]), null)).toBeNull();
+    expect(dependencyBannerState(status([gh, ...cloud], [gone("brain")]), null)).toMatchObject({
+      headline: "GH is not available.",
+      dismissKey: "gh:degraded",
+    });
+  });
 });
 
 it.each([

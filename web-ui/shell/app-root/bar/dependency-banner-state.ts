@@ -13,6 +13,12 @@ export interface DependencyBannerState {
 }
 
 /**
+ * The ids of the checks that ask the team cloud. The banner leaves them out: the server only checks when it starts, often
+ * before the computer is online, and screens that need the cloud say themselves if it doesn't answer.
+ */
+const CLOUD_CHECKS = ["brain", "cf-token"];
+
+/**
  * Returns what the banner about missing tools shows. Leaves out tools that only teams need, unless they were installed
  * before. Null while the tools are being checked, if there is no problem to show, or if the user dismissed the banner.
  */
@@ -21,9 +27,11 @@ export function dependencyBannerState(
   dismissed: string | null,
 ): DependencyBannerState | null {
   if (!status || status.pending) return null;
-  const { newlyMissing, installable = [] } = status;
+  const { installable = [] } = status;
+  const isTool = ({ id }: { id: string }) => !CLOUD_CHECKS.includes(id);
+  const newlyMissing = status.newlyMissing.filter(isTool);
   const wasThere = (id: string) => newlyMissing.some((tool) => tool.id === id);
-  const problems = status.problems.filter(({ id, isForTeams }) => !isForTeams || wasThere(id));
+  const problems = status.problems.filter(isTool).filter(({ id, isForTeams }) => !isForTeams || wasThere(id));
   if (problems.length === 0) return null;
   const dismissKey = problems
     .map(({ id, level }) => `${id}:${level}`)
@@ -31,10 +39,10 @@ export function dependencyBannerState(
     .join("|");
   if (dismissKey === dismissed) return null;
   const tone = problems.some(({ level }) => level === "blocked") ? "blocked" : "degraded";
-  return { tone, headline: headlineOf({ ...status, problems }), problems, dismissKey, installable };
+  return { tone, headline: headlineOf({ problems, newlyMissing }), problems, dismissKey, installable };
 }
 
-function headlineOf({ problems, newlyMissing }: DependencyStatus): string {
+function headlineOf({ problems, newlyMissing }: Pick<DependencyStatus, "problems" | "newlyMissing">): string {
   const [gone, ...moreGone] = newlyMissing;
   if (moreGone.length > 0) return `${newlyMissing.length} tools Plenara was using have gone missing.`;
   if (gone) {
