@@ -25,13 +25,15 @@ export async function listProjectBranches(
 ): Promise<BranchList> {
   const { repoPath } = await requireProject(ctx, slug);
   return readGit(repoPath, NONE, async () => {
-    const format = `${SHORT_NAME}%00%(HEAD)%00%(symref)`;
+    const format = `${SHORT_NAME}%00%(HEAD)%00%(symref)%00%(refname)`;
     const args = ["for-each-ref", `--format=${format}`, "refs/heads", "refs/remotes"];
     const { stdout } = await gitRead(repoPath, args, { check: true });
     const rows = stdout.split("\n").map((line) => line.split("\0"));
     // Leave out a remote's HEAD, because it only points at one of the remote's branches.
     const refs = rows.filter(([name, , target]) => name && !target);
-    const branches = refs.map(([name = ""]): Branch => ({ name, isRemote: name.startsWith("origin/") }));
+    const branches = refs.map(
+      ([name = "", , , ref = ""]): Branch => ({ name, isRemote: ref.startsWith("refs/remotes/") }),
+    );
     await annotateBranchVersions(repoPath, branches);
     const checkedOut = refs.find(([, mark]) => mark === "*")?.[0] ?? null;
     return { current: checkedOut ?? NONE.current, checkedOut, branches };

@@ -37,6 +37,7 @@ describe("the views of a repository", () => {
       "remote set-head origin main",
       "tag v1.0.0",
       "branch a|b",
+      "update-ref refs/remotes/upstream/next main",
       "checkout --quiet --orphan empty",
     ];
     await add(await makeRepo({ origin: true, run: [...run, "commit --quiet --message=x"] }));
@@ -48,6 +49,7 @@ describe("the views of a repository", () => {
         { name: "empty", isRemote: false },
         { name: "main", isRemote: false, version: "v1.0.0" },
         { name: "origin/main", isRemote: true, version: "v1.0.0" },
+        { name: "upstream/next", isRemote: true, version: "v1.0.0" },
       ],
     });
   });

@@ -11,7 +11,7 @@ it.each([
   [
     "a worktree that somebody made",
     held("/code/site-hotfix"),
-    { message: expect.stringContaining("held by another worktree") },
+    { message: "Can't switch — branch held by the worktree /code/site-hotfix" },
   ],
   ["local changes", inTheWay, { blockedBranch: "fix" }],
   [

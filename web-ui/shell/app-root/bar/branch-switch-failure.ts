@@ -34,7 +34,7 @@ export function isNoticeOutdated(
 const HELD = /already used by worktree at '([^']*)'/;
 const IN_THE_WAY =
   /your local changes to the following files would be overwritten|untracked working tree files would be overwritten/i;
-/** Recognizes the worktree of a card by its name. Worktrees that users created by hand have other names. */
+/** Recognizes the worktree of a card by its name. Those of Focus, and those that users created by hand, have other names. */
 const CARD_ID = /^[0-9a-f]{5,}$/i;
 
 export function branchSwitchFailure(message: string, branch: string): BranchNotice {
@@ -43,12 +43,9 @@ export function branchSwitchFailure(message: string, branch: string): BranchNoti
   if (message.trimEnd().endsWith(STASHED)) return { message };
   const held = HELD.exec(message);
   if (held) {
-    const task = taskIdFromLabel(held[1] ?? "");
-    if (!CARD_ID.test(task)) {
-      return {
-        message: "Can't switch — branch held by another worktree. Complete or trash that task first.",
-      };
-    }
+    const worktree = held[1] ?? "";
+    const task = taskIdFromLabel(worktree);
+    if (!CARD_ID.test(task)) return { message: `Can't switch — branch held by the worktree ${worktree}` };
     return {
       message: `Can't switch — branch held by task ${task}. Complete or trash it first.`,
       heldByTask: task,
