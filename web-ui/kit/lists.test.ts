@@ -1,7 +1,7 @@
 import { describe, expect, it } from "vitest";
 import { nextRow } from "./move-between-rows.js";
 import { type FloatingPreference, placeFloating } from "./place-floating.js";
-import { filterOptions, summarizeChoice } from "./select-options.js";
+import { filterOptions, optionForEnter, summarizeChoice } from "./select-options.js";
 
 const options = [
   { value: "a", label: "Alpha", secondary: "first" },
@@ -18,6 +18,17 @@ describe("options", () => {
       ["a", "c"],
       [],
     ]);
+  });
+
+  it("are selected by Enter if only one is left, or if the whole label was typed", () => {
+    const branches = ["fix/login", "main", "origin/main"];
+    const select = (query: string) =>
+      optionForEnter(
+        branches.filter((name) => name.includes(query)),
+        (name) => name,
+        query,
+      );
+    expect(["log", "main", "ma", "z"].map(select)).toEqual(["fix/login", "main", undefined, undefined]);
   });
 
   it("are summarized in the order of the list", () => {

@@ -4,7 +4,7 @@ import { useClosedWhenDisabled } from "./closed-when-disabled.js";
 import { FloatingPanel } from "./floating-panel.js";
 import { Input } from "./input.js";
 import { returnFocus } from "./layer.js";
-import { filterOptions, type SelectOption } from "./select-options.js";
+import { filterOptions, optionForEnter, type SelectOption } from "./select-options.js";
 import { SelectTrigger } from "./select-trigger.js";
 
 const PANEL_HEIGHT_REM = 18;
@@ -54,7 +54,6 @@ export function SearchableSelect(props: SearchableSelectProps) {
 
   const shown = onQueryChange ? options : filterOptions(options, query);
   const chosen = options.find((option) => option.value === value);
-  const only = shown.length === 1 ? shown[0] : undefined;
   return (
     <>
       <SelectTrigger
@@ -89,7 +88,8 @@ export function SearchableSelect(props: SearchableSelectProps) {
             onKeyDown={(event) => {
               if (event.key !== "Enter" || event.nativeEvent.isComposing) return;
               event.preventDefault();
-              if (only) choose(only.value);
+              const option = optionForEnter(shown, ({ label }) => label, query);
+              if (option) choose(option.value);
             }}
             className="h-8! shrink-0"
           />

@@ -17,6 +17,21 @@ export function filterOptions(options: readonly SelectOption[], query: string): 
   );
 }
 
+/**
+ * Returns the option that Enter selects: the only one that is left, or the one whose whole label the user has typed.
+ * Undefined if there is none.
+ */
+export function optionForEnter<Option>(
+  shown: readonly Option[],
+  labelOf: (option: Option) => string,
+  query: string,
+): Option | undefined {
+  const typed = query.trim().toLowerCase();
+  const exact = shown.filter((option) => labelOf(option).toLowerCase() === typed);
+  const [only, ...others] = exact.length > 0 ? exact : shown;
+  return others.length === 0 ? only : undefined;
+}
+
 /** Returns the trigger's text for several selected options, in the order of the list. Empty if none is selected. */
 export function summarizeChoice(options: readonly SelectOption[], values: readonly string[]): string {
   const labels = options.filter(({ value }) => values.includes(value)).map(({ label }) => label);

@@ -5,6 +5,7 @@ import { Icon } from "../../../kit/icon.js";
 import { Input } from "../../../kit/input.js";
 import { returnFocus } from "../../../kit/layer.js";
 import { Spinner } from "../../../kit/loading.js";
+import { optionForEnter } from "../../../kit/select-options.js";
 
 interface Branch {
   name: string;
@@ -97,8 +98,8 @@ function BranchList({ current, branches, onPick }: BranchListProps) {
         onKeyDown={(event) => {
           if (event.key !== "Enter" || event.nativeEvent.isComposing) return;
           event.preventDefault();
-          const [only, ...others] = matches;
-          if (only && others.length === 0) onPick(only.name);
+          const branch = optionForEnter(matches, ({ name }) => name, filter);
+          if (branch) onPick(branch.name);
         }}
         className="h-8! shrink-0"
       />
