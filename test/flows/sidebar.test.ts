@@ -100,7 +100,7 @@ describe("projects and groups", () => {
     expect(await field.inputValue()).toBe("Baker's");
   });
 
-  it("can be found at every level, and Escape ends the search", async () => {
+  it("can be found at every level and opened with Enter, and Escape ends the search", async () => {
     const shelf = new ProjectShelf("Bakery", "Museum");
     shelf.groups = [{ id: "g", name: "Museums", parentId: null }];
     Object.assign(shelf.projects[1] ?? {}, { parentFolderId: "g" });
@@ -110,6 +110,8 @@ describe("projects and groups", () => {
     await field.fill(" MUSEUM");
     await page.getByText("1 project, 1 group match").waitFor();
     expect(await rows(page)).toEqual(["Museums", "Museum"]);
+    await field.press("Enter");
+    await page.getByTitle("Project folder: museum").waitFor();
     await field.press("Escape");
     await expect.poll(() => rows(page)).toEqual(["Museums", "Bakery"]);
     expect(await page.evaluate(() => document.activeElement?.tagName)).toBe("BODY");

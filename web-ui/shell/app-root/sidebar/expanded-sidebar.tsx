@@ -3,6 +3,7 @@ import { appearLate } from "../../../kit/appear-late.js";
 import { Button } from "../../../kit/button.js";
 import type { Drop } from "../../../kit/drag/drag-store.js";
 import { Spinner } from "../../../kit/loading.js";
+import { optionForEnter } from "../../../kit/select-options.js";
 import { readFolderExpansion, writeFolderExpansion } from "../../folder-expansion.js";
 import { ActiveSessionsPanel } from "../../sessions/active-sessions-panel.js";
 import { ClaudeUpgradeBanner } from "../dialogs/claude-upgrade-banner.js";
@@ -70,6 +71,14 @@ export function ExpandedSidebar(props: ExpandedSidebarProps) {
     if (view.isTree) unfoldGroups(pathTo(id, all.groups).map((group) => group.id));
   };
 
+  const openMatch = () => {
+    const matches = isSearch ? [...shown.groups, ...shown.projects] : [];
+    const id = optionForEnter(matches, ({ name }) => name, query)?.id;
+    if (id === undefined) return;
+    if (shown.groups.some((group) => group.id === id)) openGroup(id);
+    else props.onSelectProject(id);
+  };
+
   return (
     <>
       <SidebarHeader
@@ -82,6 +91,7 @@ export function ExpandedSidebar(props: ExpandedSidebarProps) {
       <SearchField
         value={view.search}
         onChange={view.setSearch}
+        onEnter={openMatch}
         result={isSearch && !lists.isLoading ? matchCountText(shown) : null}
       />
       {isTree && (

@@ -3,11 +3,12 @@ import { SearchInput } from "../../../kit/search-input.js";
 interface SearchFieldProps {
   value: string;
   onChange: (value: string) => void;
+  onEnter: () => void;
   /** Says how many matches there are. Null if the user isn't searching, or while the projects are loading. */
   result: string | null;
 }
 
-export function SearchField({ value, onChange, result }: SearchFieldProps) {
+export function SearchField({ value, onChange, onEnter, result }: SearchFieldProps) {
   return (
     <div className="shrink-0 px-2 pt-2">
       <SearchInput
@@ -17,7 +18,9 @@ export function SearchField({ value, onChange, result }: SearchFieldProps) {
         clearTitle="Clear (Esc)"
         onChange={onChange}
         onKeyDown={(event) => {
-          if (event.key !== "Escape" || event.nativeEvent.isComposing) return;
+          if (event.nativeEvent.isComposing) return;
+          if (event.key === "Enter") onEnter();
+          if (event.key !== "Escape") return;
           // Prevents Escape from closing something else as well.
           event.preventDefault();
           onChange("");
