@@ -198,7 +198,7 @@ describe("a site without code", () => {
     await dialog.getByText(taken).waitFor();
     site.procedures.set("project.startSiteWork", () => ({ ok: true }));
     await dialog.getByLabel("Folder").fill("/home/ann/other");
-    await start.click();
+    await page.keyboard.press("Enter");
     await dialog.waitFor({ state: "detached" });
     expect(site.calls.findLast(({ procedure }) => procedure === "project.startSiteWork")?.input).toEqual({
       slug: "bakery",

@@ -1,4 +1,4 @@
-import { useState } from "react";
+import { useId, useState } from "react";
 import { Button } from "../kit/button.js";
 import { errorSentence } from "../kit/error-sentence.js";
 import { Failure } from "../kit/failure.js";
@@ -48,6 +48,7 @@ export function StartSiteWorkDialog({ slug, projectName, open, onClose }: StartS
   const draft = useDraft(drafts, slug, { ...useProposals(slug, open), loginUrl: "" });
   const { folder, siteUrl, loginUrl } = draft.value;
   const input = { slug, folder: folder.trim(), siteUrl: siteUrl.trim(), loginUrl: loginUrl.trim() };
+  const formId = useId();
   const isComplete = input.folder !== "" && input.siteUrl !== "" && input.loginUrl !== "";
   return (
     <Modal
@@ -61,21 +62,26 @@ export function StartSiteWorkDialog({ slug, projectName, open, onClose }: StartS
             Cancel
           </Button>
           <Button
-            type="button"
+            type="submit"
+            form={formId}
             variant="primary"
             size="sm"
             disabled={!isComplete || start.isBusy}
-            onClick={() => {
-              setFailure(null);
-              start.run(input, onClose);
-            }}
           >
             {TITLE}
           </Button>
         </>
       }
     >
-      <div className="flex flex-col gap-4">
+      <form
+        id={formId}
+        onSubmit={(event) => {
+          event.preventDefault();
+          setFailure(null);
+          start.run(input, onClose);
+        }}
+        className="flex flex-col gap-4"
+      >
         <p className="text-muted">
           {`${projectName} gets a folder on this computer, so its tasks can start. Each task opens the site's login page and waits for you to sign in before it changes anything.`}
         </p>
@@ -101,7 +107,7 @@ export function StartSiteWorkDialog({ slug, projectName, open, onClose }: StartS
           />
         </Field>
         <Failure>{failure}</Failure>
-      </div>
+      </form>
     </Modal>
   );
 }
