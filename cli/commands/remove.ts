@@ -1,3 +1,5 @@
+import { counted } from "../../common/counted.js";
+import { removedState } from "../../common/project-removal.js";
 import { removeProject as removeHere } from "../../server/api/project/remove-project.js";
 import { findLiveOwner } from "../../server/boot/ownership.js";
 import { findNamedProject } from "../find-project.js";
@@ -19,9 +21,10 @@ export async function removeProject(project: string): Promise<void> {
     : findNamedProject(project, await registry.listWithSlugs());
   const prompter = terminalPrompter(process.stdin, process.stdout);
   if (prompter.isTTY) {
-    // Only name the number of cards if they are deleted. The cards of a shared board stay in the cloud.
-    const cards = cloudSynced ? null : await countCards(context, slug);
-    if (!(await isMeant(name, cards, prompter))) return print("Nothing was removed.");
+    const cards = await countCards(context, slug);
+    const board = cards === null ? "board" : `board with ${counted(cards, "card")}`;
+    if (!(await isMeant(name, removedState(cloudSynced === true, board), prompter)))
+      return print("Nothing was removed.");
   }
   const owner = await findLiveOwner();
   if (owner) await serverRpcClient(owner.port).mutate("project.remove", { slug });
@@ -37,11 +40,10 @@ async function countCards({ registry }: Context, slug: string): Promise<number |
   return board?.cards?.length ?? null;
 }
 
-async function isMeant(name: string, cards: number | null, prompter: Prompter): Promise<boolean> {
-  const board = cards === null ? "board" : `board with ${cards} ${cards === 1 ? "card" : "cards"}`;
+async function isMeant(name: string, consequence: string, prompter: Prompter): Promise<boolean> {
   prompter.log(
     oneLine(
-      `This unregisters "${name}" and deletes its plenara state (${board}, sessions, history). ` +
+      `This unregisters "${name}" and ${consequence} ` +
         "The git repository on disk is not touched: your code stays where it is.",
     ),
   );

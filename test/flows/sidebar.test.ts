@@ -119,15 +119,17 @@ describe("projects and groups", () => {
 
   it("can be removed, which leads to All Projects if the project was open", async () => {
     const shelf = new ProjectShelf("Bakery", "Museum");
+    Object.assign(shelf.projects[0] ?? {}, { cloudSynced: true });
     const { url } = await serveFrame(shelf.answers);
     const page = await openPage(url);
-    await row(page, "Bakery").click();
+    await sidebar(page).getByText("Bakery", { exact: true }).click();
     await page.getByTitle("Project folder: bakery").waitFor();
     await sidebar(page)
       .getByRole("button", { name: /^Project actions/ })
       .first()
       .click();
     await page.getByRole("menuitem", { name: "Remove" }).click();
+    await page.getByText("Its board stays on Voxbury.").waitFor();
     await page.getByRole("button", { name: "Confirm" }).click();
     await page.getByRole("button", { name: "Client Emails" }).waitFor();
     await expect.poll(() => rows(page)).toEqual(["Museum"]);

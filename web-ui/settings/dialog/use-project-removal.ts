@@ -1,9 +1,11 @@
 import { useState } from "react";
+import { removedState } from "../../../common/project-removal.js";
 import { confirmDialog } from "../../kit/dialog-queue.js";
 import { useSavedChoice } from "../../kit/forms/saved-choice.js";
 import { server } from "../../kit/rpc.js";
 import { pageCache } from "../../shell/page-cache.js";
 import { leaveProject } from "../../shell/window-events.js";
+import type { ProjectRecord } from "../project/groups.js";
 
 /**
  * Returns a function that removes a project from this machine after asking the user, and one that says why that failed.
@@ -19,9 +21,9 @@ export function useProjectRemoval() {
   });
   return {
     refusalOf: (id: string) => (id === asked ? removal.error : null),
-    async remove(id: string, name: string): Promise<void> {
+    async remove({ id, name, cloudSynced }: ProjectRecord): Promise<void> {
       const isMeant = await confirmDialog(
-        `Remove "${name}" from Plenara? This doesn't delete the repo.\n\nThis unregisters the project and deletes its plenara state (board, sessions, history).`,
+        `Remove "${name}" from Plenara? This doesn't delete the repo.\n\nThis unregisters the project and ${removedState(cloudSynced === true)}`,
         { title: "Remove project", confirmLabel: "Remove", danger: true },
       );
       if (!isMeant) return;

@@ -24,7 +24,7 @@ export default function ProjectsPane() {
             projects={list}
             added={added}
             refusalOf={removal.refusalOf}
-            onRemove={(id, name) => void removal.remove(id, name)}
+            onRemove={(project) => void removal.remove(project)}
             onAdd={() => setAdding(true)}
           />
         )}

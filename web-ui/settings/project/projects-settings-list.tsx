@@ -17,7 +17,7 @@ interface ProjectsSettingsListProps {
   added: string | null;
   /** Returns the reason why a project couldn't be removed. Null if there is none. */
   refusalOf: (id: string) => string | null;
-  onRemove: (id: string, name: string) => void;
+  onRemove: (project: ProjectRecord) => void;
   onAdd: () => void;
 }
 
@@ -77,7 +77,7 @@ export function ProjectsSettingsList(props: ProjectsSettingsListProps) {
           isExpanded={expanded.has(project.id)}
           onToggle={() => toggle([project.id], !expanded.has(project.id))}
           refusal={refusalOf(project.id)}
-          onRemove={() => onRemove(project.id, project.name)}
+          onRemove={() => onRemove(project)}
         />
       ))}
     </div>

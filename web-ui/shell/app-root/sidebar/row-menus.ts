@@ -1,3 +1,4 @@
+import { removedState } from "../../../../common/project-removal.js";
 import { confirmDialog, promptDialog } from "../../../kit/dialog-queue.js";
 import type { MenuItem } from "../../../kit/dropdown-menu.js";
 import type { Group, Project } from "./records.js";
@@ -44,9 +45,9 @@ async function renameProject({ id, name }: Project, changes: SidebarChanges): Pr
   });
 }
 
-async function removeProject({ id, name }: Project, changes: SidebarChanges): Promise<void> {
+async function removeProject({ id, name, cloudSynced }: Project, changes: SidebarChanges): Promise<void> {
   const isSure = await confirmDialog(
-    `Remove project "${name}" from plenara?\n\nThis unregisters the project and deletes its plenara state (board, sessions, history). The git repository on disk is NOT touched — your code stays where it is.`,
+    `Remove project "${name}" from plenara?\n\nThis unregisters the project and ${removedState(cloudSynced === true)} The git repository on disk is NOT touched — your code stays where it is.`,
     { title: "Confirm", confirmLabel: "Confirm", danger: true },
   );
   if (isSure) changes.removeProject({ slug: id });
