@@ -7,8 +7,11 @@ import { askInDialog } from "../page-dialogs.js";
  * first. Returns false if the agent shouldn't start.
  */
 export async function askAboutUpdate(): Promise<boolean> {
-  const status = pageCache.claudeUpdate.status.getData();
-  if (!status || !isUpdatePending(status)) return true;
+  const known = pageCache.claudeUpdate.status.getData();
+  if (!known || !isUpdatePending(known)) return true;
+  // Ask the server again, because Claude Code may have updated itself since.
+  const status = await pageCache.claudeUpdate.status.fetch(undefined, { staleTime: 0 }).catch(() => known);
+  if (!isUpdatePending(status)) return true;
   const { installedVersion, latestVersion, installMethod } = status;
   // If Plenara was updated while the page was open, this file can't be loaded any more. The agent should start
   // nevertheless.

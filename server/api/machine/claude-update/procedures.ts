@@ -8,6 +8,7 @@ import {
   installedVersion,
   readCachedStatus,
   refreshStatus,
+  withInstalledVersion,
 } from "./status.js";
 import { describeUpgradeFailure, runUpgrade, upgradeBlockedReason, upgradeCommand } from "./upgrade.js";
 
@@ -26,7 +27,7 @@ export type ClaudeUpdateView = ClaudeUpdateStatus & ClaudeUpdatePrefs & { isDism
 export async function updateStatus(): Promise<ClaudeUpdateView> {
   const [prefs, cached] = await Promise.all([readPrefs(), readCachedStatus()]);
   if (!cached) refreshStatus().catch(() => undefined);
-  const status = cached ?? NOT_CHECKED;
+  const status = cached?.updateAvailable ? await withInstalledVersion(cached) : (cached ?? NOT_CHECKED);
   const { latestVersion } = status;
   // Forget that the user dismissed an older version, because they may want to know about the new one.
   const isOver = latestVersion !== null && prefs.dismissedVersion !== latestVersion;

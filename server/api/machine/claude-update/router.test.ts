@@ -64,6 +64,15 @@ describe("status", () => {
     expect(await caller.dismissVersion({ version: "" })).toMatchObject({ dismissedVersion: null });
   });
 
+  it("offers no update any more once the agent has updated itself", async () => {
+    await caller.setPrefs({ installMethodOverride: "npm" });
+    latest("2.0.10");
+    await caller.checkNow();
+    expect(await caller.status()).toMatchObject({ installedVersion: "2.0.9", updateAvailable: true });
+    steerAgent(sandbox.agentDir, { version: "2.0.10" });
+    expect(await caller.status()).toMatchObject({ installedVersion: "2.0.10", updateAvailable: false });
+  });
+
   it("reports that it doesn't know how the agent was installed", async () => {
     expect(await caller.checkNow()).toMatchObject({
       installMethod: "unknown",

@@ -68,7 +68,7 @@ async function lookUp(): Promise<ClaudeUpdateStatus> {
   const status: ClaudeUpdateStatus = {
     installedVersion: installed,
     latestVersion: latest,
-    updateAvailable: installed !== null && latest !== null && compareVersions(installed, latest) < 0,
+    updateAvailable: isOlder(installed, latest),
     installMethod: method,
     installPath: path,
     checkedAt: new Date().toISOString(),
@@ -76,6 +76,24 @@ async function lookUp(): Promise<ClaudeUpdateStatus> {
   };
   await writeCachedStatus(status);
   return status;
+}
+
+/**
+ * Returns the status with the version that is installed now. Claude Code also updates itself, usually hours before the
+ * next check.
+ */
+export async function withInstalledVersion(status: ClaudeUpdateStatus): Promise<ClaudeUpdateStatus> {
+  resetClaudeBinCache();
+  const installed = (await installedVersion()) ?? status.installedVersion;
+  return {
+    ...status,
+    installedVersion: installed,
+    updateAvailable: isOlder(installed, status.latestVersion),
+  };
+}
+
+function isOlder(installed: string | null, latest: string | null): boolean {
+  return installed !== null && latest !== null && compareVersions(installed, latest) < 0;
 }
 
 /**
