@@ -10,7 +10,7 @@ import {
 } from "../../../../test/bench/index.js";
 import { contextOf } from "../context.fixture.js";
 import { runBootDependencyCheck } from "./check.js";
-import { isBareNpx, probeDependencies } from "./probe.js";
+import { isBareNpx, probeDependencies, provesRegistration } from "./probe.js";
 import { runInstallCommand } from "./procedures.js";
 import { dependenciesRouter } from "./router.js";
 
@@ -60,6 +60,14 @@ describe("probeDependencies", () => {
       ...{ claudeCli: false, chromeDevtoolsMcp: false, rirorazMcp: false, ghAuthed: false },
       ...{ brainReachable: false, harnessInstalled: false, stateDirWritable: false },
     });
+  });
+
+  it.each([
+    [{ end: "exited", exitCode: 0 }, true],
+    [{ end: "exited", exitCode: 1 }, false],
+    [{ end: "timeout", exitCode: null }, true],
+  ] as const)("knows whether an MCP server is registered, also if it can't start: %j", (run, expected) => {
+    expect(provesRegistration(run)).toBe(expected);
   });
 
   it("searches for programs as Windows does", async () => {

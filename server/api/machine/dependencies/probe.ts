@@ -2,7 +2,7 @@ import { existsSync } from "node:fs";
 import { readFile, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { resetClaudeBinCache } from "../../../agents/agent/agent-binary.js";
-import { runClaude } from "../../../agents/agent/agent-run.js";
+import { type AgentRun, runClaude } from "../../../agents/agent/agent-run.js";
 import { isAuthorKnown } from "../../../agents/completion/author-name.js";
 import { claudeConfigDir } from "../../../lib/claude-config-dir.js";
 import { isGhSignedIn } from "../../../lib/process/repo-tools.js";
@@ -34,8 +34,8 @@ export interface DependencyCheckInput {
 }
 
 /**
- * Facts about this machine. What couldn't be checked counts as missing, except the sign-in to GitHub and the user's
- * name in git.
+ * Facts about this machine. What couldn't be checked counts as missing, except the sign-in to GitHub, the user's name
+ * in git and MCP servers that don't answer.
  */
 export interface DependencyProbe {
   platform: NodeJS.Platform;
@@ -172,7 +172,15 @@ function getMcp(name: string) {
 }
 
 async function isRegistered(name: string): Promise<boolean> {
-  return (await getMcp(name)).exitCode === 0;
+  return provesRegistration(await getMcp(name));
+}
+
+/**
+ * Checks whether `claude mcp get` found the server. It also connects to the server, which takes longer than our limit
+ * without network. So a timeout means that there is one.
+ */
+export function provesRegistration({ end, exitCode }: Pick<AgentRun, "end" | "exitCode">): boolean {
+  return exitCode === 0 || end === "timeout";
 }
 
 async function hasChromeDevtools(): Promise<boolean> {
