@@ -113,7 +113,10 @@ export function branchBadge(
     tone,
     url: null,
   });
-  if (!upstream) {
+  // A branch that was created from "origin/main" tracks that, but a push creates a remote branch with its own name.
+  if (!upstream || upstream.slice(upstream.indexOf("/") + 1) !== branch) {
+    // With a pull request, the branch is on the remote, even if it doesn't track its remote branch.
+    if (lookup.kind === "ok" && lookup.pr) return { kind: "pr", ...pullRequestBadge(lookup.pr) };
     const title = `${branch} is not on the remote yet. Push it to origin to publish it.`;
     return badge("publish", "Publish branch", title);
   }
