@@ -43,6 +43,7 @@ async function openChat(model: string, fields: Partial<FocusSession> = {}) {
 }
 
 const starts = () => agentLog(sandbox.agentDir).filter(({ event }) => event === "start");
+const UNREACHABLE = "URL could not be reached. Check the address, and whether the model is running.";
 const messagesTo = ({ requests }: LocalModel) => requests.map(({ body }) => Object(body).messages);
 
 describe("a side chat with an agent", () => {
@@ -232,14 +233,15 @@ describe("a chat with a local model", () => {
       "LLM response had no message content",
       null,
     ],
-    ["a cut connection", { failure: { drop: true } }, undefined, "fetch failed", "fetch failed"],
+    ["a model that isn't running", { failure: { drop: true } }, undefined, UNREACHABLE, UNREACHABLE],
   ])("returns the right result for %s", async (_, state, apiKey, said, probed) => {
     const model = Object.assign(await openLocalModel(), state);
     const config = { ...endpoint(model), apiKey };
     const question = localChatCompletion(config, [{ role: "user", content: "a" }]);
-    expect(await question.catch((error: Error) => error.message)).toBe(said);
+    const named = (sentence: string) => sentence.replace("URL", config.baseUrl.replace(/\/+$/, ""));
+    expect(await question.catch((error: Error) => error.message)).toBe(named(said));
     expect(await probeLocalLlm(config)).toEqual(
-      probed === null ? { ok: true } : { ok: false, error: probed },
+      probed === null ? { ok: true } : { ok: false, error: named(probed) },
     );
   });
 

@@ -11,7 +11,7 @@ export async function localChatCompletion(
   { timeoutMs = CHAT_MS, signal }: { timeoutMs?: number; signal?: AbortSignal } = {},
 ): Promise<string> {
   const limit = AbortSignal.timeout(timeoutMs);
-  const response = await fetch(`${endpointUrl(endpoint)}/chat/completions`, {
+  const response = await requestFrom(endpoint, "chat/completions", {
     method: "POST",
     headers: { ...headersOf(endpoint), "content-type": "application/json" },
     body: JSON.stringify({ model: endpoint.model, messages, stream: false }),
@@ -40,7 +40,7 @@ export async function probeLocalLlm(
 ): Promise<{ ok: true } | { ok: false; error: string }> {
   try {
     const options = { headers: headersOf(endpoint), signal: AbortSignal.timeout(timeoutMs) };
-    const response = await fetch(`${endpointUrl(endpoint)}/models`, options);
+    const response = await requestFrom(endpoint, "models", options);
     await response.body?.cancel();
     return response.ok ? { ok: true } : { ok: false, error: `Endpoint returned ${response.status}` };
   } catch (error) {
@@ -48,8 +48,19 @@ export async function probeLocalLlm(
   }
 }
 
-function endpointUrl({ baseUrl }: LocalLlmEndpoint): string {
-  return baseUrl.replace(/\/+$/, "");
+async function requestFrom(
+  { baseUrl }: LocalLlmEndpoint,
+  path: string,
+  options: RequestInit,
+): Promise<Response> {
+  const url = baseUrl.replace(/\/+$/, "");
+  try {
+    return await fetch(`${url}/${path}`, options);
+  } catch (error) {
+    // If there is no connection, the error only says "fetch failed".
+    if (!(error instanceof TypeError)) throw error;
+    throw new Error(`${url} could not be reached. Check the address, and whether the model is running.`);
+  }
 }
 
 function headersOf({ apiKey = "" }: LocalLlmEndpoint): Record<string, string> {
