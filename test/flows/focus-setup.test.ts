@@ -168,6 +168,18 @@ it("keeps the changes that two windows make to one session", async () => {
   await expect.poll(stored).toEqual({ name: "Renamed", skills: ["deploy", "review", "test"] });
 });
 
+it("shows notices above the button that starts the session", async () => {
+  const { url, create } = await startFocus();
+  const localLlm = { baseUrl: "http://127.0.0.1:1", model: "qwen" };
+  await mutate(url, "focus.save", { sessionId: await create({ name: "Local", runtime: "local", localLlm }) });
+  const page = await openFocusPage(url);
+  await page.getByText("Local", { exact: true }).click();
+  await button(page, "Test connection").click();
+  const notice = await page.getByText("could not be reached").boundingBox();
+  const start = await button(page, "Connect").last().boundingBox();
+  expect((notice?.y ?? 0) + (notice?.height ?? 0)).toBeLessThan(start?.y ?? 0);
+});
+
 it("guides a new user through the tour by keyboard alone", async () => {
   const { sandbox, url } = await startFocus();
   mkdirSync(join(sandbox.home, "notes"));

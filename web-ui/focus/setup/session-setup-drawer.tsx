@@ -1,8 +1,9 @@
-import { useEffect, useLayoutEffect, useRef, useState, useSyncExternalStore } from "react";
+import { type ReactNode, useEffect, useLayoutEffect, useRef, useState, useSyncExternalStore } from "react";
 import { flushSync } from "react-dom";
 import { Icon } from "../../kit/icon.js";
 import { IconButton } from "../../kit/icon-button.js";
 import { useLayer } from "../../kit/layer.js";
+import { useNoticesAbove } from "../../kit/notices-above.js";
 import { Notice } from "../../shell/cards/notice.js";
 import { isEditableTarget } from "../../shell/shortcuts.js";
 import { leaveTypedTexts } from "../session/setup-changes.js";
@@ -82,11 +83,24 @@ export function SessionSetupDrawer({ running, onClose, ...start }: SessionSetupD
       </fieldset>
       {/* Repeat the start buttons here, because the drawer may cover the panel that also has them. */}
       {!running && startAction(session, canResume) !== "hidden" && (
-        <footer className="flex shrink-0 flex-wrap items-center justify-end gap-2 border-t border-hairline px-4 py-2.5">
+        <StartBar>
           {session.runtime === "claude" && <OpeningTexts session={session} />}
           <StartButtons {...start} onChooseFolder={goToFolder} hasTypedFolder={hasTypedFolder} />
-        </footer>
+        </StartBar>
       )}
     </aside>
+  );
+}
+
+function StartBar({ children }: { children: ReactNode }) {
+  const bar = useRef<HTMLElement>(null);
+  useNoticesAbove(bar);
+  return (
+    <footer
+      ref={bar}
+      className="flex shrink-0 flex-wrap items-center justify-end gap-2 border-t border-hairline px-4 py-2.5"
+    >
+      {children}
+    </footer>
   );
 }
