@@ -34,7 +34,9 @@ export function ToastHost() {
         className={classNames(
           // Some notices stay for days, so their height is limited to keep them below the bar at the top. In reverse
           // order, the newest ones are visible if there are too many.
-          "pointer-events-none fixed right-0 bottom-[var(--notices-above,0px)] flex max-h-[calc(100dvh-var(--notices-above,0px)-5rem)] flex-col-reverse overflow-y-auto p-4",
+          "pointer-events-none fixed right-0 bottom-[var(--notices-above,0px)] flex max-h-[calc(100dvh-var(--notices-above,0px)-2.5rem)] flex-col-reverse overflow-y-auto",
+          // A box that scrolls cuts off shadows, so leave room for them. At the bottom, the room is outside of the box.
+          "-mb-10 pt-6 pr-4 pb-14 pl-10",
           // Menus that the user opens in this corner cover the notices, and so does an open dialog.
           dialog ? "z-tour" : "z-activity",
         )}
