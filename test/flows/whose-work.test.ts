@@ -66,11 +66,11 @@ it("asks before a colleague's card gets a second agent, or is completed without 
     .getByRole("button", { name: "Cancel" })
     .click();
   await press(focus, "Setup");
-  await press(focus, "Complete & log time");
+  await press(focus, "Complete");
   await elsewhere(focus).getByRole("button", { name: "Cancel" }).click();
   expect(rowOf(other)).toMatchObject({ column_id: "in-progress", primary_assignee_name: "Bob" });
   await elsewhere(focus).waitFor({ state: "hidden" });
-  await press(focus, "Complete & log time");
+  await press(focus, "Complete");
   await elsewhere(focus).getByRole("button", { name: "Complete it here" }).click();
   await expect.poll(() => rowOf(other)?.column_id).toBe("done");
 });

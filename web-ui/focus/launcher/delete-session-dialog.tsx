@@ -2,13 +2,12 @@ import { formatElapsed } from "../../../common/time/clock.js";
 import { Button } from "../../kit/button.js";
 import { ConfirmDialog } from "../../kit/confirm-dialog.js";
 import { Modal } from "../../kit/modal.js";
-import { rpc } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
 import { useIsUnderWay } from "../../shell/under-way.js";
 import type { SessionRow } from "../model/session-list.js";
 import { CardName } from "../session/leaving.js";
 import { discardSession, endSession } from "../session/session-actions.js";
-import { hasHoursLeft, useCompleteTrackedCard } from "../setup/complete-tracked-card.js";
+import { hasHoursLeft, useCanLogTime, useCompleteTrackedCard } from "../setup/complete-tracked-card.js";
 
 const KEPT =
   "The session was kept so its unlogged time isn't lost; log it from the session's Timer, then delete it.";
@@ -40,8 +39,7 @@ export function DeleteSessionDialog({ sessionId, row, onClose }: DeleteSessionDi
   const { complete, isCompleting } = useCompleteTrackedCard(sessionId);
   const isEnding = useIsUnderWay(`end ${sessionId}`);
   const isBusy = isCompleting || isEnding;
-  // Whether time can be logged in Teamwork. Undefined until we know, or if we can't find out.
-  const canLog = rpc.teamwork.isConfigured.useQuery().data?.configured;
+  const canLog = useCanLogTime();
   const unlogged = row && row.unloggedMs > 0 ? formatElapsed(row.unloggedMs) : null;
   const discard = () => {
     onClose();

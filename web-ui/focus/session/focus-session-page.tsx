@@ -29,7 +29,7 @@ import { useLegacyBlueprintConversion } from "../rail/legacy-blueprints.js";
 import { railPanels } from "../rail/panels.js";
 import { ToolRail } from "../rail/tool-rail.js";
 import { useTurnNotifications } from "../rail/turn-notifications.js";
-import { useCompleteTrackedCard } from "../setup/complete-tracked-card.js";
+import { useCanLogTime, useCompleteTrackedCard } from "../setup/complete-tracked-card.js";
 import { NotRunningPanel } from "../setup/not-running-panel.js";
 import { SessionSetupDrawer } from "../setup/session-setup-drawer.js";
 import type { WorkspaceController } from "../workspace/controller.js";
@@ -292,6 +292,8 @@ interface SessionEndedDialogProps {
 
 function SessionEndedDialog({ sessionId, cardLink, onClose }: SessionEndedDialogProps) {
   const { complete, isCompleting } = useCompleteTrackedCard(sessionId);
+  const canLog = useCanLogTime() !== false;
+  const label = canLog ? "Complete card & log time" : "Complete card";
   return (
     <Modal
       open
@@ -313,14 +315,16 @@ function SessionEndedDialog({ sessionId, cardLink, onClose }: SessionEndedDialog
               if (await complete()) onClose();
             }}
           >
-            {isCompleting ? "Completing…" : "Complete card & log time"}
+            {isCompleting ? "Completing…" : label}
           </Button>
         </>
       }
     >
       <p className="text-muted">
         Tracked card <CardName {...cardLink} /> went back to the Backlog. Complete it instead — it moves to
-        Done, the card is unlinked from this session, and you can log the tracked time to Teamwork.
+        {canLog
+          ? " Done, the card is unlinked from this session, and you can log the tracked time to Teamwork."
+          : " Done, and the card is unlinked from this session."}
       </p>
     </Modal>
   );

@@ -2,7 +2,7 @@ import type { UnmergedWork } from "../../../common/completion/results.js";
 import type { FocusCardLink, FocusSession } from "../../../common/records/focus-session.js";
 import { unloggedTime } from "../../../common/time/entries.js";
 import { errorSentence } from "../../kit/error-sentence.js";
-import { largeAnswer, server } from "../../kit/rpc.js";
+import { largeAnswer, rpc, server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
 import { aboutCard } from "../../shell/cards/about-card.js";
 import { refreshCards } from "../../shell/cards/card-lists.js";
@@ -34,6 +34,11 @@ export function useCompleteTrackedCard(sessionId: string) {
   const isCompleting = useIsUnderWay(workName(sessionId));
   const complete = () => runOnceAtATime(workName(sessionId), () => completeTrackedCard(sessionId));
   return { isCompleting, complete };
+}
+
+/** Returns whether time can be logged in Teamwork. Undefined until we know, or if we can't find out. */
+export function useCanLogTime(): boolean | undefined {
+  return rpc.teamwork.isConfigured.useQuery().data?.configured;
 }
 
 async function completeTrackedCard(sessionId: string): Promise<CompletedCard | null> {

@@ -15,7 +15,7 @@ import { useMyCloudName } from "../../shell/cloud-user.js";
 import { pageCache } from "../../shell/page-cache.js";
 import { keepUnsentText, unsentText, useUnsentText } from "../../shell/unsent-text.js";
 import { keepSession } from "../session/session-cache.js";
-import { useCompleteTrackedCard } from "./complete-tracked-card.js";
+import { useCanLogTime, useCompleteTrackedCard } from "./complete-tracked-card.js";
 
 interface TrackedCardFieldProps {
   session: FocusSession;
@@ -34,6 +34,7 @@ export function TrackedCardField({ session, boardProject }: TrackedCardFieldProp
 
 function TrackedCard({ sessionId, cardLink }: { sessionId: string; cardLink: FocusCardLink }) {
   const { isCompleting, complete } = useCompleteTrackedCard(sessionId);
+  const label = useCanLogTime() === false ? "Complete" : "Complete & log time";
   // No error is needed, because the user sees that the card is still tracked.
   const unlink = useAction(rpc.focus.unlinkCard, { onDone: keepSession, onFailed: () => {} });
   return (
@@ -47,7 +48,7 @@ function TrackedCard({ sessionId, cardLink }: { sessionId: string; cardLink: Foc
       </p>
       <div className="flex flex-wrap gap-2">
         <Button type="button" disabled={isCompleting} onClick={() => void complete()}>
-          {isCompleting ? "Completing…" : "Complete & log time"}
+          {isCompleting ? "Completing…" : label}
         </Button>
         <Button type="button" variant="ghost" onClick={() => unlink.run({ sessionId })}>
           Unlink
