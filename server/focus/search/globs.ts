@@ -14,6 +14,11 @@ export function splitGlobList(text: string | undefined): string[] {
     .map((piece) => (piece.includes("/") ? piece.replace(/^\.?\//, "") : `**/${piece}`));
 }
 
+/** Adds the contents of folders to a list of globs, because users type "src" for everything in it. */
+export function withFolderContents(globs: readonly string[]): string[] {
+  return globs.flatMap((glob) => (/\*[^/]*$/.test(glob) ? [glob] : [glob, `${glob.replace(/\/$/, "")}/**`]));
+}
+
 /** Converts a glob to a regular expression for whole relative paths. */
 export function globToRegex(glob: string): RegExp {
   let source = "";

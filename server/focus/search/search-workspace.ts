@@ -2,7 +2,7 @@ import { resolveInWorkspace } from "../files/workspace-path.js";
 import { isManagedByGit } from "../watch/ask-git.js";
 import { SearchCollector } from "./collector.js";
 import { searchWithGit } from "./git-grep.js";
-import { splitGlobList } from "./globs.js";
+import { splitGlobList, withFolderContents } from "./globs.js";
 import { ripgrepAvailable, searchWithRipgrep } from "./ripgrep.js";
 import { SEARCH_MAX_MATCHES, type SearchEngine, type SearchOptions, type SearchResult } from "./types.js";
 import { searchByWalking } from "./walk.js";
@@ -26,8 +26,8 @@ export async function searchWorkspace(
   const isGit = await isManagedByGit(realRoot);
   const engine = supportedEngine(forced ?? (await fastest(isGit)), options);
   const collector = new SearchCollector(maxMatches);
-  const include = splitGlobList(options.include);
-  const exclude = splitGlobList(options.exclude);
+  const include = withFolderContents(splitGlobList(options.include));
+  const exclude = withFolderContents(splitGlobList(options.exclude));
   const isCut = await ENGINES[engine]({ realRoot, options, isGit, include, exclude, signal }, collector);
   return { files: collector.files, truncated: collector.full || isCut, engine };
 }

@@ -61,8 +61,14 @@ describe.each(engines)("the engine %s", (engine) => {
     ["*.txt", []],
     ["**", ["keep.log:1 0,5", "src/b.md:1 6,11"]],
     ["src/{a,b}.*, none", ["src/b.md:1 6,11"]],
+    ["src", ["src/b.md:1 6,11"]],
+    ["./src/", ["src/b.md:1 6,11"]],
   ])("searches %s without ignored files", async (include, expected) => {
     expect(await linesOf("world", { include })).toEqual(expected);
+  });
+
+  it("skips excluded folders", async () => {
+    expect(await linesOf("world", { exclude: "src" })).toEqual(["keep.log:1 0,5"]);
   });
 
   it("reports if there are more matches than it returns", async () => {
