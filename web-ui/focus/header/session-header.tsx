@@ -58,7 +58,7 @@ export function SessionHeader(props: SessionHeaderProps) {
       </h2>
       <div className="flex min-w-64 flex-1 flex-wrap items-center gap-x-1.5 gap-y-1">
         {hasFolder && <GithubBadge sessionId={id} />}
-        {props.branch && <AgentBranch branch={props.branch} worktree={props.worktree} />}
+        {props.branch && <AgentBranch {...props} branch={props.branch} />}
         {hasFolder && <BranchBadge sessionId={id} />}
         {cardLink && (
           <button
@@ -148,12 +148,19 @@ function SaveButtons({ session, running, saving, savingTemplate, ...on }: Sessio
   );
 }
 
-function AgentBranch({ branch, worktree }: Pick<SessionHeaderProps, "worktree"> & { branch: string }) {
+interface AgentBranchProps extends Pick<SessionHeaderProps, "worktree" | "running"> {
+  branch: string;
+}
+
+function AgentBranch({ branch, worktree, running }: AgentBranchProps) {
   const location = worktree
     ? `in the worktree ${worktree.path}, not in this session's folder.`
     : "in this session's folder.";
   return (
-    <Badge tone={worktree ? "accent" : "neutral"} title={`Claude is working on ${branch} ${location}`}>
+    <Badge
+      tone={worktree ? "accent" : "neutral"}
+      title={running ? `Claude is working on ${branch} ${location}` : `${branch} is checked out ${location}`}
+    >
       <Icon name="branch" />
       <span className="max-w-72 truncate">
         {branch}
