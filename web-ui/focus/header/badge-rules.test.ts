@@ -16,5 +16,10 @@ it.each([
 ])("shows the next step %s", (_, upstream, ahead, found, label) => {
   const status = { branch: "ann/vouchers", detached: false, upstream, ahead, behind: 0 };
   const lookup = { kind: "ok" as const, pr: found && { ...found, additions: 1, deletions: 0 } };
-  expect(branchBadge(status, "main", lookup)?.label).toBe(label);
+  expect(branchBadge(status, "main", lookup, "github-ssh")?.label).toBe(label);
+});
+
+it("doesn't offer to publish a branch without a remote", () => {
+  const status = { branch: "main", detached: false, upstream: null, ahead: 0, behind: 0 };
+  expect(branchBadge(status, "main", { kind: "no-remote" }, "none")).toBeNull();
 });

@@ -98,14 +98,15 @@ export interface BranchBadgeText extends HeaderBadge {
 
 /**
  * Returns the next step for the folder's branch, such as pushing it, or else its pull request. Null if there is
- * neither.
+ * neither, or no remote.
  */
 export function branchBadge(
   { branch, detached, upstream, ahead, behind }: GitStatus,
   base: BranchState["base"],
   lookup: BranchState["lookup"],
+  remote: GithubState["remote"],
 ): BranchBadgeText | null {
-  if (detached || !branch) return null;
+  if (detached || !branch || remote === "none") return null;
   const badge = (kind: BranchBadgeText["kind"], label: string, title: string, tone: Tone = "neutral") => ({
     kind,
     label,

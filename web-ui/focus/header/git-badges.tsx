@@ -13,9 +13,12 @@ const QUIET = { retry: false, refetchOnWindowFocus: true } as const;
 
 const githubTones = { ok: "running", warn: "warn", off: "neutral" } as const;
 
+function useGithub(sessionId: string) {
+  return rpc.focus.git.github.useQuery({ sessionId }, { ...QUIET, staleTime: GITHUB_FRESH_MS });
+}
+
 export function GithubBadge({ sessionId }: { sessionId: string }) {
-  const options = { ...QUIET, staleTime: GITHUB_FRESH_MS };
-  const { data } = rpc.focus.git.github.useQuery({ sessionId }, options);
+  const { data } = useGithub(sessionId);
   if (!data) return null;
   const { tone, label, title } = githubBadge(data);
   return (
@@ -30,8 +33,9 @@ export function BranchBadge({ sessionId }: { sessionId: string }) {
   const { data: status } = rpc.focus.git.status.useQuery({ sessionId }, QUIET);
   const options = { ...QUIET, refetchInterval: PULL_REQUEST_POLL_MS };
   const { data: pr } = rpc.focus.git.pr.useQuery({ sessionId }, options);
-  if (!status?.isRepo || !pr) return null;
-  const badge = branchBadge(status, pr.base, pr.lookup);
+  const { data: github } = useGithub(sessionId);
+  if (!status?.isRepo || !pr || !github) return null;
+  const badge = branchBadge(status, pr.base, pr.lookup, github.remote);
   if (!badge) return null;
   const { label, title, tone, url } = badge;
   const text = <span className="max-w-72 truncate">{label}</span>;
