@@ -12,9 +12,17 @@ import type { ChangesPanelProps } from "./changes-panel.js";
 
 const notes = {
   snapshot: null,
-  git: "Claude has not run in this session yet, so this is Git's list.",
+  git: "Claude has not run in this session yet.",
   none: "No turn has run yet.",
   unrecorded: "This folder could not be recorded, so there is nothing to compare it with.",
+};
+
+/** The notes above a list of git's uncommitted changes. */
+const listNotes = {
+  snapshot: null,
+  git: "Claude has not run in this session yet, so this is Git's list.",
+  none: null,
+  unrecorded: "This folder could not be recorded, so this is Git's list.",
 };
 
 /**
@@ -26,10 +34,7 @@ export function SnapshotChanges({ since, ...list }: ChangesPanelProps & { since:
   const query = rpc.focus.git.changedSince.useQuery({ sessionId, ref: since });
   const failure = useReadFailure(query);
   const { data } = query;
-  const isUnrecorded = data?.source === "unrecorded" && data.files.length > 0;
-  const note = isUnrecorded
-    ? "This folder could not be recorded, so this is Git's list."
-    : data && notes[data.source];
+  const note = data && (data.files.length > 0 ? listNotes : notes)[data.source];
   // Also reload when a new turn starts, because the files are then compared with a later state.
   useEffect(
     () =>
