@@ -19,6 +19,7 @@ beforeEach(() => {
 });
 
 const slug = "shop";
+const gmail = "Gmail is not connected. Connect it in Settings → Connections → Integrations.";
 const file = { id: "f", name: "Logo", mimeType: "image/png" };
 const time = { hours: 1, minutes: 0, description: "Work", date: "2024-03-05" };
 const entry = {
@@ -104,7 +105,7 @@ describe("with nothing connected", () => {
       loginRequired: false,
       profileDir: `${sandbox.dataDir}/chrome-gmail-profile`,
       downloadedPaths: [],
-      errors: ["Gmail is not connected."],
+      errors: [gmail],
     });
     const outside = app.gmail.downloadAttachments({ ...thread, threadId: ".." });
     await expect(outside).rejects.toMatchObject({ code: "BAD_REQUEST" });
@@ -175,7 +176,7 @@ describe("with nothing connected", () => {
   it("gmail.fetchUnread asks the user to sign in", async () => {
     await expect(app.gmail.fetchUnread({})).rejects.toMatchObject({
       code: "UNAUTHORIZED",
-      message: "Gmail is not connected.",
+      message: gmail,
     });
   });
 });
@@ -211,7 +212,7 @@ describe("inbox.attachImagesToCard", () => {
     const attach = (cardId: string) => app.inbox.attachImagesToCard({ slug, cardId });
     await expect(attach("none")).rejects.toMatchObject({ code: "NOT_FOUND", message: "Card not found" });
     await expect(attach(typed.id)).rejects.toThrow("That card did not come from an email.");
-    await expect(attach(mailed.id)).rejects.toThrow("Gmail is not connected.");
+    await expect(attach(mailed.id)).rejects.toThrow(gmail);
   });
 });
 

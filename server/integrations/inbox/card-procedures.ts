@@ -2,6 +2,7 @@ import type { AgentsContext } from "../../agents/context.js";
 import { errorMessage } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import { getCardAssetsDir } from "../../store/paths.js";
+import { NOT_CONNECTED } from "../gmail/gmail-errors.js";
 import { readCredentials } from "../mail/google-credentials.js";
 import { getMailProvider } from "../mail/mail-provider.js";
 import { readInlineImages, saveInlineImages } from "./inline-images.js";
@@ -19,7 +20,7 @@ export async function attachImagesToCard(
     throw new RpcError("PRECONDITION_FAILED", "That card did not come from an email.");
   }
   if (!(await readCredentials())) {
-    throw new RpcError("PRECONDITION_FAILED", "Gmail is not connected.");
+    throw new RpcError("PRECONDITION_FAILED", NOT_CONNECTED);
   }
   try {
     const provider = getMailProvider(ctx.config);

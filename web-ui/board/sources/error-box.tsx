@@ -1,4 +1,5 @@
 import { useEffect, useRef } from "react";
+import { TextWithSettingsPaths } from "../../kit/text-with-settings-paths.js";
 
 /** An error message that keeps the line breaks of its text. */
 export function ErrorBox({ text }: { text: string }) {
@@ -14,7 +15,7 @@ export function ErrorBox({ text }: { text: string }) {
       role="alert"
       className="rounded-control border border-blocked/40 bg-blocked/14 px-3 py-2 text-blocked-badge whitespace-pre-wrap wrap-anywhere"
     >
-      {text}
+      <TextWithSettingsPaths>{text}</TextWithSettingsPaths>
     </p>
   );
 }
