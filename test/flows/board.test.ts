@@ -205,7 +205,7 @@ it("asks before starting hidden cards, and offers to show all cards again", asyn
   await question.getByRole("button", { name: "Cancel" }).click();
   await question.waitFor({ state: "detached" });
   expect(starts()).toBe(0);
-  await search.fill("");
+  await search.press("Escape");
   await expect.poll(() => titlesIn(page, "Backlog")).toHaveLength(3);
   await page.getByRole("button", { name: "Start all backlog tasks" }).click();
   await page.getByText("Started 3 backlog tasks.").waitFor();

@@ -11,10 +11,10 @@ interface SearchInputProps extends Omit<InputProps, "value" | "onChange" | "ref"
   clearTitle?: string;
 }
 
-/** A search field with a button that clears it. */
+/** A search field that Escape and a button clear. */
 export function SearchInput(props: SearchInputProps) {
   const own = useRef<HTMLInputElement>(null);
-  const { value, onChange, field = own, clearTitle = "Clear search", className, ...rest } = props;
+  const { value, onChange, field = own, clearTitle = "Clear search", className, onKeyDown, ...rest } = props;
   return (
     <div className="relative">
       <Input
@@ -22,6 +22,14 @@ export function SearchInput(props: SearchInputProps) {
         ref={field}
         value={value}
         onChange={(event) => onChange(event.target.value)}
+        onKeyDown={(event) => {
+          onKeyDown?.(event);
+          if (event.key !== "Escape" || event.nativeEvent.isComposing || !value || event.isDefaultPrevented())
+            return;
+          // Prevents Escape from closing something else as well.
+          event.preventDefault();
+          onChange("");
+        }}
         className={classNames(value && "pr-8!", className)}
       />
       {value && (

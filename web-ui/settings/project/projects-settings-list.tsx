@@ -92,20 +92,7 @@ interface SearchBoxProps {
 
 function SearchBox({ count, value, onChange }: SearchBoxProps) {
   const placeholder = `Search ${counted(count, "project")}…`;
-  return (
-    <SearchInput
-      value={value}
-      placeholder={placeholder}
-      aria-label={placeholder}
-      onChange={onChange}
-      onKeyDown={(event) => {
-        if (event.key !== "Escape" || event.nativeEvent.isComposing || !value) return;
-        // Prevents Escape from closing the dialog too.
-        event.preventDefault();
-        onChange("");
-      }}
-    />
-  );
+  return <SearchInput value={value} placeholder={placeholder} aria-label={placeholder} onChange={onChange} />;
 }
 
 interface ProjectCardProps extends ProjectGroupProps {
