@@ -221,7 +221,7 @@ it("guides a new user through the tour by keyboard alone", async () => {
   // The step already appears while the agent is starting.
   await tour("Saved Prompts").getByText("Click the bookmark").waitFor();
   await press("Tab", "Enter");
-  await tour("Prepare an injection").waitFor();
+  await tour("Prepare a prompt").waitFor();
   await press("Enter");
   await tour("Notes").waitFor();
   await press("Enter");

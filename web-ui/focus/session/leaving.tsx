@@ -114,9 +114,9 @@ function UnsavedSessionDialog({ session, onClose, onExit }: UnsavedSessionDialog
           <TrackedText cardLink={cardLink} unlogged={unlogged} />
         ) : (
           <>
-            This session isn't saved. Save keeps its setup, injections, and notes for later; Discard deletes
-            them permanently{unlogged > 0 && `, with ${formatElapsed(unlogged)} of unlogged time`}. Close this
-            dialog to keep working.
+            This session isn't saved. Save keeps its setup, saved prompts, and notes for later; Discard
+            deletes them permanently{unlogged > 0 && `, with ${formatElapsed(unlogged)} of unlogged time`}.
+            Close this dialog to keep working.
           </>
         )}
       </p>
@@ -135,7 +135,7 @@ function TrackedText({ cardLink, unlogged }: TrackedTextProps) {
     <>
       This session isn't saved and tracks card <CardName {...cardLink} />
       {unlogged > 0 && ` with ${formatElapsed(unlogged)} of unlogged time`}. Discard deletes the session's
-      setup, injections, and notes permanently and abandons the card in its current column
+      setup, saved prompts, and notes permanently and abandons the card in its current column
       {unlogged > 0 && ", leaving that time unlogged"}. Save keeps everything — including the card link — for
       later. Close this dialog to keep working.
     </>

@@ -75,7 +75,7 @@ const steps: Record<TourPhase, readonly TourStep[]> = {
     },
     {
       anchor: "injectory-new",
-      title: "Prepare an injection",
+      title: "Prepare a prompt",
       body: "Save a prompt: press New and write it. Pictures can be added.",
     },
     {
@@ -85,7 +85,7 @@ const steps: Record<TourPhase, readonly TourStep[]> = {
     },
     {
       title: "You're all set",
-      body: "That's Focus. A running session can also have two side chats, each with a model of its own. Replay this tour anytime from Take a tour.",
+      body: "That's Focus. In a running session, + child opens a side chat with a model of its own. Replay this tour anytime from Take a tour.",
     },
   ],
   summary: [
@@ -95,7 +95,7 @@ const steps: Record<TourPhase, readonly TourStep[]> = {
     },
     {
       title: "Side chats — and you're set",
-      body: "A running session can also have two side chats, each with a model of its own. Replay this tour anytime from Take a tour.",
+      body: "In a running session, + child opens a side chat with a model of its own. Replay this tour anytime from Take a tour.",
     },
   ],
 };

@@ -28,7 +28,7 @@ it("goes from the setup to a choice, and from there to either end", () => {
   const live = walk(choice ? nextState({ ...choice, phase: "live", isSpawning: true }) : null);
   expect(live.map((state) => stepOf(state)?.title)).toEqual([
     "Saved Prompts",
-    "Prepare an injection",
+    "Prepare a prompt",
     "Notes",
     "You're all set",
   ]);
