@@ -198,7 +198,7 @@ export function ScopeReviewChecklist(props: ScopeReviewChecklistProps) {
             {doc.exclusions.length > 0 && (
               <details>
                 <summary className="cursor-pointer text-muted">
-                  {doc.exclusions.length} out-of-scope statements
+                  {counted(doc.exclusions.length, "out-of-scope statement")}
                 </summary>
                 <ul className="flex list-disc flex-col gap-1 pt-2 pl-5">
                   {doc.exclusions.map(({ id, text: statement, sourceRef }) => (

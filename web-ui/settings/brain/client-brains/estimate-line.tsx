@@ -15,9 +15,11 @@ export function EstimateLine({ estimate }: { estimate: BrainLoadEstimate }) {
   return (
     <div role="status" className="digits flex flex-col gap-1">
       <p>
-        {[`${items.toLocaleString()} items`, ...sources, `about ${tokens.toLocaleString()} tokens`].join(
-          " · ",
-        )}
+        {[
+          `${items.toLocaleString()} ${items === 1 ? "item" : "items"}`,
+          ...sources,
+          `about ${tokens.toLocaleString()} tokens`,
+        ].join(" · ")}
       </p>
       {failed.map(({ key, error }) => (
         <p key={key} className="text-blocked wrap-anywhere">{`Could not read ${key}: ${error}`}</p>
