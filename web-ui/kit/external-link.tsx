@@ -52,10 +52,12 @@ export interface ExternalLinkProps extends AnchorHTMLAttributes<HTMLAnchorElemen
   href: string;
 }
 
-export function ExternalLink({ href, onClick, ...rest }: ExternalLinkProps) {
+/** Looks like a link within a sentence, unless `className` gives it another look. */
+export function ExternalLink({ href, onClick, className = "sentence-link", ...rest }: ExternalLinkProps) {
   return (
     <a
       {...rest}
+      className={className}
       href={href}
       target={targetOf(href)}
       rel="noopener noreferrer"

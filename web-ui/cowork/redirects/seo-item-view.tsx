@@ -90,7 +90,7 @@ function BrokenItem({ destination }: { destination: BrokenDestination }) {
     <li className="min-w-0">
       <p className="flex gap-3">
         <span className="shrink-0 text-blocked">{status}</span>
-        <ExternalLink href={address} className="min-w-0 font-mono wrap-anywhere">
+        <ExternalLink href={address} className="sentence-link min-w-0 font-mono wrap-anywhere">
           {address}
         </ExternalLink>
       </p>
