@@ -65,7 +65,7 @@ export function BrainProjectPanel(props: BrainProjectPanelProps) {
           </section>
           <section aria-label="Counts" className="flex flex-col gap-1.5">
             <h5 className="text-label font-medium text-muted">Counts</h5>
-            <dl className="digits grid grid-cols-[1fr_auto] gap-x-3">
+            <dl className="digits grid grid-cols-[1fr_auto] gap-x-3 [&>dd]:text-right">
               <dt>Own entries</dt>
               <dd>{project.active.toLocaleString()}</dd>
               {client && (
