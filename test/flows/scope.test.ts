@@ -163,7 +163,21 @@ it("never overwrites what a teammate saved, and can restore removed links", asyn
   const link = { id: "l", scopeId: "s", itemId: "S1", kind: "card" as const, ref: "1a2b3c", title: "Pay" };
   const byAda = { prState: null, source: "manual" as const, createdBy: "ada", createdAt: "2026-03-04" };
   scope.links.push({ ...link, ...byAda }, { ...link, ...byAda, id: "k", ref: "4d5e6f", title: "Refund" });
+  const resolved = { resolvedItemId: null, resolvedBy: null, resolvedAt: null };
+  const reason = { reason: "Close to it.", exclusionId: null, partialItemId: "S2", state: "open" as const };
+  const work = { kind: "card" as const, ref: "7a8b9c", title: "Write posts", builtAt: "2026-03-04" };
+  scope.flags.push({ id: "f", scopeId: "s", createdAt: "2026-03-04", ...work, ...reason, ...resolved });
   await openScope(page);
+  await button(page, "Out of Scope (1)").click();
+  await button(page, "Link to item…").click();
+  await page.keyboard.type("blog");
+  await page.keyboard.press("Enter");
+  await button(page, "Out of Scope (0)").waitFor();
+  expect(cloud.requestsTo("POST /api/projects/*/sow/flags/*/resolve")).toMatchObject([
+    { body: { action: "in_scope", itemId: "S2" } },
+  ]);
+
+  await button(page, "Checklist").click();
   await page.getByText("2 cards", { exact: true }).click();
   for (const left of [1, 0]) {
     await button(page, "Unlink").first().click();

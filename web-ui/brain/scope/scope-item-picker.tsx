@@ -39,6 +39,10 @@ export function ScopeItemPicker({ doc, onPick, onClose }: ScopeItemPickerProps) 
           placeholder="Search items by title or id"
           value={search}
           onChange={(event) => setSearch(event.target.value)}
+          onKeyDown={({ key, nativeEvent }) => {
+            const [only, another] = found;
+            if (key === "Enter" && !nativeEvent.isComposing && only && !another) onPick(only.id);
+          }}
         />
         {groups.length === 0 && <p className="text-muted">No item matches.</p>}
         {groups.map(({ id, name, items }) => (
