@@ -69,6 +69,12 @@ it("reports the work of each agent that starts in a terminal, until the terminal
   const last = () => marrowby.activities.at(-1)?.state;
   sync.agentCame("shop", board, id);
   await expect.poll(last).toBe("working");
+  // A column of the user's own says nothing about the agent, which is still working.
+  const { id: own } = await board.addColumn("Client's turn", 5);
+  await board.moveCard(id, own);
+  const reports = marrowby.activities.length;
+  await expect.poll(() => marrowby.activities.length).toBeGreaterThan(reports + 1);
+  expect(last()).toBe("working");
   const moves = marrowby.requestsTo("POST /api/v1/integration/issues/*/status").length;
   await board.moveCard(id, "review");
   await expect.poll(last).toBe("review");

@@ -51,8 +51,8 @@ interface Step extends CardLocation {
 
 /** Follows an agent in a terminal of this process. */
 interface Tracker {
-  /** The ticket that work was last reported for. Null once it was reported as idle. */
-  reportedKey: string | null;
+  /** The work that was last reported, and its ticket. Null once the ticket was reported as idle. */
+  reported: { key: string; activity: Exclude<TicketActivity, "idle"> } | null;
   timer: NodeJS.Timeout;
 }
 
@@ -94,7 +94,7 @@ export class TicketStatusSync implements TicketFollower {
     clearInterval(this.trackers.get(id)?.timer);
     const refresh = () => void this.run(location, (client) => this.refresh(client, location, tracker));
     const timer = setInterval(refresh, this.needs.reportEveryMs ?? REPORT_EVERY_MS).unref();
-    const tracker: Tracker = { reportedKey: null, timer };
+    const tracker: Tracker = { reported: null, timer };
     this.trackers.set(id, tracker);
     this.needs.terminals().onExit(cardId, () => {
       if (!this.forget(id, tracker)) return;
@@ -273,9 +273,10 @@ export class TicketStatusSync implements TicketFollower {
     // If the board can't be read, we don't know what the agent does, so report nothing.
     if (card === undefined) return;
     const isAlive = this.needs.terminals().isAlive(cardId);
-    const activity = isAlive ? activityIn(card?.columnId ?? TRASH_COLUMN) : "idle";
+    const inColumn = activityIn(card?.columnId ?? TRASH_COLUMN);
+    const activity = isAlive ? (inColumn ?? tracker.reported?.activity) : "idle";
     const key = card?.marrowbyIssueKey;
-    if (activity === "idle" || key !== tracker.reportedKey) await this.tellIdle(client, location, tracker);
+    if (activity === "idle" || key !== tracker.reported?.key) await this.tellIdle(client, location, tracker);
     // No exit is reported for an agent that was stopped on purpose, so stop following it here.
     if (!isAlive) this.forget(`${slug}/${cardId}`, tracker);
     if (key && activity && activity !== "idle") await this.report({ ...location, client, key }, activity);
@@ -283,28 +284,28 @@ export class TicketStatusSync implements TicketFollower {
 
   private async goIdle(step: Step): Promise<void> {
     const tracker = this.trackers.get(`${step.slug}/${step.cardId}`);
-    if (tracker) tracker.reportedKey = null;
+    if (tracker) tracker.reported = null;
     await this.report(step, "idle");
   }
 
   /** Reports that the agent is idle, unless no work was reported for the ticket. */
   private async tellIdle(client: MarrowbyClient, location: CardLocation, tracker: Tracker): Promise<void> {
-    const { reportedKey: key } = tracker;
-    tracker.reportedKey = null;
+    const key = tracker.reported?.key;
+    tracker.reported = null;
     if (key) await this.report({ ...location, client, key }, "idle");
   }
 
-  private async report({ client, slug, cardId, key }: Step, state: TicketActivity): Promise<void> {
+  private async report({ client, slug, cardId, key }: Step, activity: TicketActivity): Promise<void> {
     const tracker = this.trackers.get(`${slug}/${cardId}`);
-    if (tracker && state !== "idle") tracker.reportedKey = key;
-    await client.reportActivity(key, { state, client: CLIENT, cardId }).catch((error: unknown) => {
+    if (tracker && activity !== "idle") tracker.reported = { key, activity };
+    await client.reportActivity(key, { state: activity, client: CLIENT, cardId }).catch((error: unknown) => {
       const reason = errorMessage(error);
-      logWarning("marrowby-sync", `${slug}/${cardId}: activity ${state} for ${key} failed: ${reason}`);
+      logWarning("marrowby-sync", `${slug}/${cardId}: activity ${activity} for ${key} failed: ${reason}`);
     });
   }
 }
 
-/** Null if the column says nothing about work. */
+/** Null if the column says nothing about work. The agent then counts as doing what it did before. */
 function activityIn(columnId: string): TicketActivity | null {
   if (columnId === BACKLOG_COLUMN || isClosed(columnId)) return "idle";
   if (columnId === REVIEW_COLUMN) return "review";
