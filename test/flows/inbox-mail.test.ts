@@ -58,7 +58,7 @@ it("connects Gmail, saves a corrected draft, and creates a card whose agent star
     body: `<p>Please move them up.</p><img src="cid:a" alt="Sketch">`,
     files: [{ filename: "sketch.png", mimeType: "image/png", content: PICTURE, cid: "a" }],
   });
-  receive(google, "Lunch");
+  receive(google, "Lunch", { labels: ["INBOX", "UNREAD", "STARRED"] });
   steerAgent(sandbox.agentDir, {
     printAnswers: [
       { system: "concrete task", answer: { type: "task", task: "reply: Moved the opening hours up." } },
@@ -130,6 +130,11 @@ it("connects Gmail, saves a corrected draft, and creates a card whose agent star
   expect(JSON.stringify(startsOf(sandbox))).not.toContain("skip-permissions");
 
   await showInbox(page);
+  // The card has created this label, after the page read the names of all labels.
+  await page
+    .getByLabel("Label", { exact: true })
+    .getByText("Plenara/Imported")
+    .waitFor({ state: "attached" });
   await rowOf(page, "Opening hours").click();
   await button(page, "Thread has a linked card").click();
   await page.getByRole("textbox", { name: /^Search cards/ }).waitFor();
