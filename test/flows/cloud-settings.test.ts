@@ -154,3 +154,18 @@ it("explains why nothing can be shown while the team cloud refuses requests", as
     await reason(dialog(page));
   }
 });
+
+it("leads to the connection from sections that show nothing without a team cloud", async () => {
+  const page = await openPage((await openSite()).url);
+  expectPageError(page, /403/);
+  await openConnections(page, "Email");
+  for (const [section, text] of [
+    ["You", "Voxbury sync is off, so your profile can't be shown."],
+    ["Brain", "The brain is not connected."],
+  ] as const) {
+    await button(page, section).click();
+    await dialog(page).getByText(text).waitFor();
+    await button(page, "Settings → Connections → Voxbury").click();
+    await page.getByLabel("Workers API URL").waitFor();
+  }
+});

@@ -8,6 +8,9 @@ import { TextWithSettingsPaths } from "../kit/text-with-settings-paths.js";
 import { Delayed } from "./on-demand.js";
 import { refusalCode } from "./refusal.js";
 
+/** The server's message if there is no team cloud, which has the brain. */
+const NO_BRAIN = "The brain is not connected.";
+
 interface ReadStateProps<Data> {
   query: Pick<UseQueryResult<Data, unknown>, "data" | "status" | "error" | "errorUpdateCount" | "refetch">;
   /** Shown next to the spinner. */
@@ -30,7 +33,9 @@ export function ReadState<Data>({ query, waiting, failure, onRetry, children }: 
   if (reason && data === undefined && isNotSetUp(error))
     return (
       <p className="text-muted">
-        <TextWithSettingsPaths>{reason}</TextWithSettingsPaths>
+        <TextWithSettingsPaths>
+          {reason === NO_BRAIN ? `${NO_BRAIN} Enable it in Settings → Connections → Voxbury.` : reason}
+        </TextWithSettingsPaths>
       </p>
     );
   return (
@@ -62,9 +67,7 @@ export function ReadState<Data>({ query, waiting, failure, onRetry, children }: 
  * trying again wouldn't help.
  */
 function isNotSetUp(error: unknown): boolean {
-  return (
-    refusalCode(error) === "PRECONDITION_FAILED" || errorSentence(error) === "The brain is not connected."
-  );
+  return refusalCode(error) === "PRECONDITION_FAILED" || errorSentence(error) === NO_BRAIN;
 }
 
 function Waiting({ text }: { text: string | undefined }) {
