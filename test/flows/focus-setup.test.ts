@@ -180,6 +180,20 @@ it("shows notices above the button that starts the session", async () => {
   expect((notice?.y ?? 0) + (notice?.height ?? 0)).toBeLessThan(start?.y ?? 0);
 });
 
+it("moves a session to a new worktree with the name that the user types", async () => {
+  const { sandbox, url, create } = await startFocus();
+  const patch = { name: "Brochure", workingProjectDir: await makeRepo({ sandbox }) };
+  await mutate(url, "focus.save", { sessionId: await create(patch) });
+  const page = await openFocusPage(url);
+  await button(page, "Open Brochure").click();
+  await button(page, "Setup").click();
+  await button(page, "Work in a new worktree").click();
+  await page.getByRole("dialog").getByLabel("Name").and(page.locator(":focus")).waitFor();
+  await page.keyboard.type("Summer sale");
+  await page.keyboard.press("Enter");
+  await page.getByText("currently on focus/summer-sale").waitFor();
+});
+
 it("guides a new user through the tour by keyboard alone", async () => {
   const { sandbox, url } = await startFocus();
   mkdirSync(join(sandbox.home, "notes"));
