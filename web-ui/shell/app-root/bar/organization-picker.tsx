@@ -19,8 +19,8 @@ export function OrganizationPicker() {
   if (!data?.available || data.organizations.length === 0) return null;
   return (
     <div className="flex min-w-14 items-center gap-2 pr-2 text-label text-muted max-[37.5rem]:pr-0">
-      <span className="shrink-0 max-[37.5rem]:hidden">Organization</span>
-      <span className="w-40 min-w-0">
+      <span className="shrink-0 max-[75rem]:hidden">Organization</span>
+      <span title="Organization" className="w-40 min-w-0">
         <Select
           aria-label="Organization the department features use"
           value={data.active ?? ""}
