@@ -33,7 +33,7 @@ export function ProjectFolder({ slug, repoPath, onOpenTask }: ProjectFolderProps
   const { leading, name } = splitFolder(repoPath);
   const switcher = useRef<HTMLButtonElement>(null);
   // In a short bar, hides the folder's name and the changes while a notice shows, because the notice needs an answer.
-  const givesWay = notice && "@max-lg:hidden";
+  const givesWay = notice && "@max-3xl:hidden";
   return (
     <>
       {name && (
