@@ -146,6 +146,16 @@ describe("a card", () => {
     await page.getByRole("button", { name: "Resume" }).waitFor();
     await page.getByRole("combobox", { name: "Column" }).selectOption("Done");
     await page.getByText(`Moved to Done without merging. Its work is on plenara/${id}.`).waitFor();
+
+    const more = page.getByRole("button", { name: "More ▾" });
+    await more.click();
+    await page.getByRole("menuitem", { name: "Move to Trash" }).click();
+    await page.getByText("Click to expand").click();
+    await cardOf(page, "Add a file").click();
+    await more.click();
+    await page.getByRole("menuitem", { name: "Move to Backlog" }).click();
+    await page.getByRole("button", { name: "Start Task" }).waitFor();
+    await waitForColumn(site, id, "backlog");
   });
 
   it("explains why it can't start, and moves back if the server stops while the user drags it", async () => {

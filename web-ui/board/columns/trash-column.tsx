@@ -5,7 +5,7 @@ import { CountBadge } from "../../kit/badge.js";
 import { Button } from "../../kit/button.js";
 import { ContextMenu, isMenuKey, menuPoint, type Point } from "../../kit/context-menu.js";
 import { confirmDialog } from "../../kit/dialog-queue.js";
-import { useDragHint } from "../../kit/drag/drag-context.js";
+import { useDragHint, useOpenHint } from "../../kit/drag/drag-context.js";
 import { DragItem } from "../../kit/drag/drag-item.js";
 import { DragList } from "../../kit/drag/drag-list.js";
 import { errorSentence } from "../../kit/error-sentence.js";
@@ -111,8 +111,8 @@ export const TrashColumn = memo(function TrashColumn({ cards, cardCount, factsOf
 function TrashedCard({ card, isRunning }: { card: ListedCard; isRunning: boolean }) {
   const { trashedAt } = card;
   const age = useAge((now) => (trashedAt ? `Trashed ${ageOf(trashedAt, now)}` : ""));
-  const { slug } = useBoard();
-  const hint = useDragHint();
+  const { slug, openCard } = useBoard();
+  const hints = [useOpenHint(), useDragHint()];
   const [menuAt, setMenuAt] = useState<Point | null>(null);
   const name = card.title || card.id;
   const putBack = () => void takeOutOfTrash(slug, card, BACKLOG_COLUMN);
@@ -122,17 +122,19 @@ function TrashedCard({ card, isRunning }: { card: ListedCard; isRunning: boolean
         role="group"
         tabIndex={0}
         aria-label={name}
-        aria-describedby={hint}
+        aria-describedby={hints.join(" ")}
+        onClick={() => openCard(card.id)}
         onKeyDown={(event) => {
-          if (!isMenuKey(event)) return;
-          setMenuAt(menuPoint(event.currentTarget));
+          if (isMenuKey(event)) setMenuAt(menuPoint(event.currentTarget));
+          else if (event.key === "Enter") openCard(card.id);
+          else return;
           event.preventDefault();
         }}
         onContextMenu={(event) => {
           event.preventDefault();
           setMenuAt({ x: event.clientX, y: event.clientY });
         }}
-        className="cursor-grab px-3 py-2 select-none"
+        className="cursor-pointer px-3 py-2 select-none"
       >
         <p title={name} className="truncate text-muted">
           {name}

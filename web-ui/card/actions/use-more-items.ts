@@ -1,5 +1,5 @@
 import { useState } from "react";
-import { DONE_COLUMN, TRASH_COLUMN } from "../../../common/records/columns.js";
+import { BACKLOG_COLUMN, DONE_COLUMN, TRASH_COLUMN } from "../../../common/records/columns.js";
 import { confirmDialog } from "../../kit/dialog-queue.js";
 import type { MenuItem } from "../../kit/dropdown-menu.js";
 import { errorSentence } from "../../kit/error-sentence.js";
@@ -8,7 +8,7 @@ import { showToast } from "../../kit/toast-store.js";
 import { useAction } from "../../kit/use-action.js";
 import { useIsShown } from "../../kit/use-is-shown.js";
 import { refreshCards } from "../../shell/cards/card-lists.js";
-import { trashCards } from "../../shell/cards/move-card.js";
+import { takeOutOfTrash, trashCards } from "../../shell/cards/move-card.js";
 import { startAfresh } from "../../shell/cards/resume-card.js";
 import { useIsStarting } from "../../shell/cards/start-card.js";
 import type { ListedCard } from "../../shell/cards/types.js";
@@ -144,11 +144,17 @@ function useCardItems(open: OpenCard, leave: () => void, select: (cardId: string
           },
         ]
       : []),
-    {
-      label: "Move to Trash",
-      disabled: isTrashing || !open.card,
-      danger: true,
-      onSelect: () => open.card && void trash(open.card),
-    },
+    open.columnId === TRASH_COLUMN
+      ? {
+          label: "Move to Backlog",
+          disabled: !open.card,
+          onSelect: () => open.card && void takeOutOfTrash(slug, open.card, BACKLOG_COLUMN),
+        }
+      : {
+          label: "Move to Trash",
+          disabled: isTrashing || !open.card,
+          danger: true,
+          onSelect: () => open.card && void trash(open.card),
+        },
   ];
 }
