@@ -183,6 +183,8 @@ it("finds done cards of any age", async () => {
 it("keeps the columns in place while a search finds nothing", async () => {
   const site = await serveBoard(board(listedCard("a")));
   const page = await openBoard(site.url);
+  // The terminal panel loads later than the board, and takes some of its height.
+  await page.getByText("Terminal", { exact: true }).waitFor();
   const before = await columnOf(page, "Backlog").boundingBox();
   await press(page, "Control+f");
   await page.keyboard.type("zz");
