@@ -89,6 +89,12 @@ it("lists texts that the user copied in terminals", async () => {
   const strip = await page.getByRole("group", { name: "Notes and clips" }).boundingBox();
   const lines = await terminal.panel.locator(".xterm-screen").boundingBox();
   expect(lines?.y).toBeGreaterThanOrEqual((strip?.y ?? 0) + (strip?.height ?? 0));
+  // Escape closes the drawer, also if opening it has opened the terminal as well.
+  await button(page, "Collapse terminal").click();
+  await button(page, "Clip").click();
+  await terminal.shows(/\$|#/);
+  await page.keyboard.press("Escape");
+  await drawer(page, "Clip").waitFor({ state: "detached" });
   await button(page, "Clip").click();
   await drawer(page, "Clip").getByText("Text you copy in this project's terminals appears here.").waitFor();
   await terminal.panel.locator("textarea").focus();

@@ -1,4 +1,4 @@
-import { useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import { appearLate } from "../../kit/appear-late.js";
 import { Button } from "../../kit/button.js";
 import { classNames } from "../../kit/class-names.js";
@@ -52,15 +52,25 @@ export function ClipActions({ slug }: { slug: string }) {
   );
 }
 
+interface ClipDrawerProps {
+  slug: string;
+  /** Whether the user has just opened the drawer. Without the focus, Escape would go to the agent below it. */
+  takesFocus: boolean;
+}
+
 /** The texts that were copied in the project's terminals, newest first. */
-export function ClipDrawer({ slug }: { slug: string }) {
+export function ClipDrawer({ slug, takesFocus }: ClipDrawerProps) {
+  const list = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    if (takesFocus) list.current?.focus({ preventScroll: true });
+  }, [takesFocus]);
   const query = useClips(slug);
   const failure = useReadFailure(query);
   const [openId, setOpenId] = useState<string | null>(null);
   const remove = useAction(rpc.scratch.clips.delete, { onDone: refresh });
   const { data: clips, refetch } = query;
   return (
-    <div className="min-h-0 flex-1 overflow-y-auto">
+    <div ref={list} tabIndex={-1} className="min-h-0 flex-1 overflow-y-auto outline-none">
       <FailedRead text={failure} onTryAgain={refetch} />
       {!clips && !failure && <p className={`p-3 text-muted ${appearLate}`}>Loading…</p>}
       {clips?.length === 0 && (

@@ -42,7 +42,10 @@ export function ConsoleUtilities({ slug, expanded, top, onExpand }: ConsoleUtili
       actions: <WhoseNotes slug={slug} />,
       body: <NotesDrawer slug={slug} takesFocus={drawers.asked === "notes"} />,
     },
-    clip: { actions: <ClipActions slug={slug} />, body: <ClipDrawer slug={slug} /> },
+    clip: {
+      actions: <ClipActions slug={slug} />,
+      body: <ClipDrawer slug={slug} takesFocus={drawers.asked === "clip"} />,
+    },
   };
   return (
     <>

@@ -38,6 +38,8 @@ export function UtilityDrawer(props: UtilityDrawerProps) {
   return (
     <section
       aria-label={name}
+      // Keeps a terminal that loads later from taking the focus.
+      data-drawer
       style={position}
       inert={isClosing}
       onKeyDown={ownEvent((event) => {

@@ -58,7 +58,7 @@ function isBusyElsewhere(view: Element | null): boolean {
   if (modal && !modal.contains(view)) return true;
   if (!focused || view?.contains(focused)) return false;
   if (lastPress() === "tab" && focused !== document.body) return true;
-  const over = focused.closest('[role="menu"], [role="listbox"], [role="dialog"]');
+  const over = focused.closest('[role="menu"], [role="listbox"], [role="dialog"], [data-drawer]');
   if (over && !over.contains(view)) return true;
   return isEditableTarget(focused) && !focused.closest(`[${VIEW_MARK}]`);
 }
