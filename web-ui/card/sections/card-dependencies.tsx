@@ -1,4 +1,5 @@
 import { useMemo, useState } from "react";
+import { BACKLOG_COLUMN } from "../../../common/records/columns.js";
 import { MonoText } from "../../kit/badge.js";
 import { Button } from "../../kit/button.js";
 import { errorSentence } from "../../kit/error-sentence.js";
@@ -24,6 +25,7 @@ export function CardDependencies({ slug, cardId }: CardSectionProps) {
     () => dependencies && cards && dependencyRows(dependencies, cards, cardId),
     [dependencies, cards, cardId],
   );
+  const isInBacklog = cards?.find(({ id }) => id === cardId)?.columnId === BACKLOG_COLUMN;
   const sessionIds = rpc.session.list.useQuery({ slug }, { select: Object.keys }).data;
   const refresh = () => cache.board.getDependencies.invalidate({ slug });
   const stopPicking = () => pick(null);
@@ -46,7 +48,7 @@ export function CardDependencies({ slug, cardId }: CardSectionProps) {
         <Rows
           sessionIds={sessionIds}
           title="Blocked by"
-          empty="Nothing — this card is ready to start."
+          empty={isInBacklog ? "Nothing — this card is ready to start." : "Nothing."}
           addLabel="+ Add blocker"
           onAdd={() => pick("blocker")}
           rows={rows?.blockedBy}
