@@ -7,6 +7,8 @@ export interface FolderTrustPrompt {
 }
 
 let current: FolderTrustPrompt | null = null;
+/** The refused actions that continue if the user allows the folder of the open request. */
+let waiting: ((isAllowed: boolean) => void)[] = [];
 const listeners = new Listeners<[prompt: FolderTrustPrompt | null]>();
 
 /** Opens the folder trust dialog. Replaces one that is already open. */
@@ -24,7 +26,25 @@ export function subscribeFolderTrustPrompt(listener: (prompt: FolderTrustPrompt 
   return listeners.add(listener);
 }
 
+/** Waits until the user has answered the open request for this folder. False if they didn't allow it. */
+export async function untilFolderAllowed(folder: string): Promise<boolean> {
+  return current?.folder === folder && new Promise((resolve) => waiting.push(resolve));
+}
+
+/** Call this once a folder is allowed, before closing its request. Returns whether a refused action now continues. */
+export function continueRefused(folder: string): boolean {
+  return current?.folder === folder && answerWaiting(true);
+}
+
+function answerWaiting(isAllowed: boolean): boolean {
+  const answered = waiting;
+  waiting = [];
+  for (const answer of answered) answer(isAllowed);
+  return answered.length > 0;
+}
+
 function replacePrompt(prompt: FolderTrustPrompt | null): void {
+  if (prompt?.folder !== current?.folder) answerWaiting(false);
   current = prompt;
   listeners.tell(prompt);
 }

@@ -1,7 +1,7 @@
 import { errorSentence } from "../kit/error-sentence.js";
 import { property, refusalCause } from "../kit/refusal-cause.js";
 import { withdrawToastsSaying } from "../kit/toast-store.js";
-import { showFolderTrustPrompt } from "./folder-trust-prompt.js";
+import { showFolderTrustPrompt, untilFolderAllowed } from "./folder-trust-prompt.js";
 
 export { refusalCause } from "../kit/refusal-cause.js";
 
@@ -29,6 +29,19 @@ const refusals = new Map<string, Set<string>>();
 export function offerFolderTrust(error: unknown): void {
   const cause = folderNotTrustedCause(error);
   if (cause) askToAllow(cause.folder, errorSentence(error));
+}
+
+/** Makes a change. If it's refused because of a folder, repeats it once the user has allowed that folder. */
+export async function repeatOnceAllowed<Result>(change: () => Promise<Result>): Promise<Result> {
+  for (;;) {
+    try {
+      return await change();
+    } catch (error) {
+      // `offerFolderTrust` has already asked the user.
+      const cause = folderNotTrustedCause(error);
+      if (!cause || !(await untilFolderAllowed(cause.folder))) throw error;
+    }
+  }
 }
 
 /** Asks the user to allow a folder. `said` is the text of the notice about the refused action. */

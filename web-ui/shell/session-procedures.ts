@@ -4,6 +4,7 @@ import { longCall, type RpcInputs, rpc, server } from "../kit/rpc.js";
 import { showToast } from "../kit/toast-store.js";
 import { refreshCowork } from "./cowork/cowork-items.js";
 import { openWhenMade } from "./open-when-made.js";
+import { repeatOnceAllowed } from "./refusal.js";
 import { runOnceAtATime, useIsUnderWay } from "./under-way.js";
 import { openCoworkItem } from "./window-events.js";
 
@@ -14,7 +15,8 @@ const FRESH_MS = 30_000;
  * the folder yet. Both are long calls, because they talk to the remote.
  */
 export const completionClient = {
-  approve: (input: RpcInputs["session"]["approve"]) => server.session.approve.mutate(input, longCall),
+  approve: (input: RpcInputs["session"]["approve"]) =>
+    repeatOnceAllowed(() => server.session.approve.mutate(input, longCall)),
   retryPush: (input: RpcInputs["session"]["retryPush"]) => server.session.retryPush.mutate(input, longCall),
 };
 

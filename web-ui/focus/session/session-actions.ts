@@ -5,6 +5,7 @@ import { longCall, server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
 import { withTakeOver } from "../../shell/cards/start-card.js";
 import { pageCache } from "../../shell/page-cache.js";
+import { repeatOnceAllowed } from "../../shell/refusal.js";
 import { runOnceAtATime, useIsUnderWay } from "../../shell/under-way.js";
 import { keepSession } from "./session-cache.js";
 import { storeSetup } from "./setup-changes.js";
@@ -53,7 +54,9 @@ export function spawnAgent(
     await storeSetup(sessionId);
     const cardLink = (await pageCache.focus.get.fetch({ sessionId }).catch(() => null))?.session?.cardLink;
     const spawn = () => server.focus.spawn.mutate({ sessionId, mode, conversation }, longCall);
-    const spawned = await (cardLink ? withTakeOver(cardLink.projectSlug, cardLink.cardId, spawn) : spawn());
+    const spawned = await (cardLink
+      ? withTakeOver(cardLink.projectSlug, cardLink.cardId, spawn)
+      : repeatOnceAllowed(spawn));
     await refresh(sessionId);
     if (spawned !== null) starts.tell(sessionId);
     return spawned;

@@ -1,8 +1,12 @@
-import { afterEach, describe, expect, it, vi } from "vitest";
+import { afterEach, describe, expect, it, onTestFinished, vi } from "vitest";
 import { onFailedChange } from "../../kit/changes-under-way.js";
 import { queryClient } from "../../kit/rpc.js";
 import { showToast, subscribeToasts } from "../../kit/toast-store.js";
-import { subscribeFolderTrustPrompt } from "../folder-trust-prompt.js";
+import {
+  clearFolderTrustPrompt,
+  continueRefused,
+  subscribeFolderTrustPrompt,
+} from "../folder-trust-prompt.js";
 import { answerCalls, Refusal } from "../page-server.fixture.js";
 import { offerFolderTrust, removeRefusalNotices } from "../refusal.js";
 import { startCard } from "./start-card.js";
@@ -23,29 +27,53 @@ describe("startCard", () => {
     expect(start).toHaveBeenCalledOnce();
   });
 
-  it("explains why a start was refused, offers to allow the folder, and removes the notice once it is allowed", async () => {
+  describe("in a folder that isn't allowed yet", () => {
     const folder = "/home/ann/shop";
-    answerCalls({
-      "session.start": () => {
+
+    /** Refuses the first start, and answers the question about the folder with `answer`. */
+    function refuseOnce(answer: () => unknown) {
+      const start = vi.fn(async () => ({ taskId: "c1" }));
+      start.mockImplementationOnce(() => {
         throw new Refusal("Allow the folder first.", { type: "FOLDER_NOT_TRUSTED", folder });
-      },
+      });
+      answerCalls({ "session.start": start });
+      let messages: string[] = [];
+      const ends = [
+        subscribeToasts((toasts) => {
+          messages = toasts.map(({ message }) => message);
+        }),
+        // `AppProviders` does the same on the real page.
+        onFailedChange(offerFolderTrust),
+        // The dialog takes a moment, like the user.
+        subscribeFolderTrustPrompt((prompt) => {
+          if (prompt?.refused && prompt.folder === folder) setTimeout(answer);
+        }),
+      ];
+      onTestFinished(() => {
+        for (const end of ends) end();
+      });
+      return { start, messages: () => messages };
+    }
+
+    it("starts the card once the user has allowed the folder", async () => {
+      const { start, messages } = refuseOnce(() => {
+        expect(continueRefused(folder)).toBe(true);
+        clearFolderTrustPrompt();
+      });
+      expect(await startCard(card)).toBe(true);
+      expect(start).toHaveBeenCalledTimes(2);
+      expect(messages()).toEqual([]);
     });
-    let messages: string[] = [];
-    const ends = [
-      subscribeToasts((toasts) => {
-        messages = toasts.map(({ message }) => message);
-      }),
-    ];
-    const prompts: unknown[] = [];
-    // `AppProviders` does the same on the real page.
-    ends.push(onFailedChange(offerFolderTrust));
-    ends.push(subscribeFolderTrustPrompt((prompt) => prompts.push(prompt)));
-    expect(await startCard(card)).toBe(false);
-    showToast("Something else", "info");
-    expect(messages).toEqual(["Could not start this task: Allow the folder first.", "Something else"]);
-    expect(prompts.at(-1)).toEqual({ folder, refused: true });
-    removeRefusalNotices(folder);
-    expect(messages).toEqual(["Something else"]);
-    for (const end of ends) end();
+
+    it("explains the refusal if the user doesn't allow it, until they do", async () => {
+      const { start, messages } = refuseOnce(clearFolderTrustPrompt);
+      expect(await startCard(card)).toBe(false);
+      expect(start).toHaveBeenCalledOnce();
+      showToast("Something else", "info");
+      expect(messages()).toEqual(["Could not start this task: Allow the folder first.", "Something else"]);
+      expect(continueRefused(folder)).toBe(false);
+      removeRefusalNotices(folder);
+      expect(messages()).toEqual(["Something else"]);
+    });
   });
 });

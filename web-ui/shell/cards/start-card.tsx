@@ -5,7 +5,7 @@ import { showToast } from "../../kit/toast-store.js";
 import { startFailureMessage } from "../card-texts.js";
 import { dialogOnDemand } from "../on-demand.js";
 import { askInDialog } from "../page-dialogs.js";
-import { refusalCause } from "../refusal.js";
+import { refusalCause, repeatOnceAllowed } from "../refusal.js";
 import { runOnceAtATime, useIsUnderWay } from "../under-way.js";
 import { aboutCard } from "./about-card.js";
 import { refreshCards } from "./card-lists.js";
@@ -94,7 +94,7 @@ export async function withTakeOver<Result>(
 ): Promise<Result | null> {
   for (;;) {
     try {
-      return await call();
+      return await repeatOnceAllowed(call);
     } catch (error) {
       const startedElsewhere = refusalCause(error, "BEGUN_ELSEWHERE");
       if (startedElsewhere) {

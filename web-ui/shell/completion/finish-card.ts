@@ -1,6 +1,7 @@
 import { longCall, server } from "../../kit/rpc.js";
 import { refreshCards } from "../cards/card-lists.js";
 import type { ApproveInput, ApproveResult } from "../cards/types.js";
+import { repeatOnceAllowed } from "../refusal.js";
 import { runOnceAtATime, useIsUnderWay } from "../under-way.js";
 import { settleCompletion } from "./complete-card.js";
 import { whileCompleting } from "./completing.js";
@@ -25,7 +26,9 @@ export async function finishCard(
     runOnceAtATime(finishName(taskId), async () => {
       if (!(await confirmUnpublished(slug, taskId, publish))) return;
       try {
-        const result = await server.session.finish.mutate({ slug, taskId }, longCall);
+        const result = await repeatOnceAllowed(() =>
+          server.session.finish.mutate({ slug, taskId }, longCall),
+        );
         await settleCompletion(result, { slug, taskId }, onResult);
       } catch (error) {
         showCompletionFailure(error, { slug, taskId }, "Failed to finish");

@@ -9,6 +9,7 @@ import { Modal } from "../../../kit/modal.js";
 import { type RpcOutputs, rpc } from "../../../kit/rpc.js";
 import { showToast } from "../../../kit/toast-store.js";
 import { useIsShown } from "../../../kit/use-is-shown.js";
+import { continueRefused } from "../../folder-trust-prompt.js";
 import { removeRefusalNotices } from "../../refusal.js";
 import { trustValuePreview } from "./trust-value-preview.js";
 
@@ -24,7 +25,10 @@ const groups: readonly (readonly [Entry["group"], string])[] = [
 
 interface FolderTrustDialogProps {
   folder: string;
-  /** Whether an action was refused because of this folder. The user is then told to run it again. */
+  /**
+   * Whether an action was refused because of this folder. The user is then told to run it again, unless it continues by
+   * itself.
+   */
   refused?: boolean;
   onClose: () => void;
 }
@@ -42,7 +46,8 @@ export function FolderTrustDialog({ folder, refused = false, onClose }: FolderTr
       void cache.trust.invalidate();
       removeRefusalNotices(folder);
       const name = escapeInvisibleChars(scan?.displayName ?? folder);
-      showToast(`${name} allowed.${refused ? " Run the action again." : ""}`, "success");
+      const mustRepeat = !continueRefused(folder) && refused;
+      showToast(`${name} allowed.${mustRepeat ? " Run the action again." : ""}`, "success");
       if (isShown()) onClose();
     },
     onError: (error) => {
