@@ -20,7 +20,7 @@ const TOOL_FOLDERS = new Set(
  * file in such a folder may still be a result.
  */
 const BUILD_FOLDERS = new Set(
-  "dist build target bin obj coverage vendor test-results playwright-report".split(" "),
+  "dist build target bin obj coverage vendor test-results playwright-report .playwright-mcp".split(" "),
 );
 const TOOL_FILES =
   /^(?:\.DS_Store|Thumbs\.db|\.eslintcache|\.stylelintcache|\.coverage|next-env\.d\.ts|.*\.(?:tsbuildinfo|py[co]|class|o|sw[op])|(?:npm|yarn)-(?:debug|error)\.log.*)$/;
@@ -72,6 +72,8 @@ const BESIDE_THEIR_TOOL: readonly (readonly [file: string, names: RegExp])[] = [
 ];
 /** Matches every name that occurs in the list above. Most files have none of them, and one test for all is faster. */
 const OF_ANY_TOOL = new RegExp(BESIDE_THEIR_TOOL.map(([, names]) => names.source).join("|"));
+/** Files that nobody commits. Many projects forget to make git ignore them. */
+const LEFTOVER = /(?:^|\/)(?:\.DS_Store|Thumbs\.db|(?:__pycache__|\.playwright-mcp)\/.+)$/;
 /** Tools put this file into a folder to mark it as a cache. */
 export const CACHE_MARK = "CACHEDIR.TAG";
 
@@ -79,6 +81,11 @@ export const CACHE_MARK = "CACHEDIR.TAG";
 export function isOfTools(path: string): boolean {
   const segments = path.split("/");
   return TOOL_FILES.test(segments.pop() ?? "") || segments.some((segment) => TOOL_FOLDERS.has(segment));
+}
+
+/** Whether a new file is a leftover of a tool and not part of the work, although git doesn't ignore it. */
+export function isLeftoverOfTool(path: string): boolean {
+  return LEFTOVER.test(path);
 }
 
 /** Returns those of a worktree's ignored paths that tools can generate again. */
