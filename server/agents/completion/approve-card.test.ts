@@ -291,6 +291,7 @@ describe("a worktree that isn't on its card's branch", () => {
   it("moves the branch there once the user has seen the commits", async () => {
     const { ctx, slug, folder, leave } = await openCardProject();
     const { id, workspace } = await leave();
+    await commit(workspace, "On the branch");
     await git(workspace, "checkout", "--quiet", "-b", "idea");
     await appendFile(join(workspace, "a.txt"), "mine\n");
     await commit(workspace, "First idea");
@@ -299,13 +300,25 @@ describe("a worktree that isn't on its card's branch", () => {
     expect(await approveCard(ctx, slug, id)).toMatchObject({
       blocked: "branchMoved",
       heads: seen,
-      message: expect.stringMatching(/is on idea, .* puts these commits on main: \w+ First idea\.$/),
+      message: expect.stringMatching(
+        /is on idea, .* puts these commits on main: \w+ First idea; \w+ On the branch\.$/,
+      ),
     });
     await commit(workspace, "Second idea");
     const moved = await approveCard(ctx, slug, id, { repairHeads: seen });
     expect(moved).toMatchObject({ blocked: "branchMoved", heads: { [workspace]: await head() } });
     const repairHeads = { [workspace]: await head() };
     expect(await approveCard(ctx, slug, id, { repairHeads })).toMatchObject({ ok: true });
+    expect(await git(folder, "show", "main:a.txt")).toBe("one\nmine");
+  });
+
+  it("is completed without a question if it's at the branch's own commit", async () => {
+    const { ctx, slug, folder, leave } = await openCardProject();
+    const { id, workspace } = await leave();
+    await commit(workspace, "On the branch");
+    await git(workspace, "checkout", "--quiet", "-b", "idea");
+    await appendFile(join(workspace, "a.txt"), "mine\n");
+    expect(await approveCard(ctx, slug, id)).toMatchObject({ ok: true, merged: [{ branch: "main" }] });
     expect(await git(folder, "show", "main:a.txt")).toBe("one\nmine");
   });
 

@@ -32,6 +32,7 @@ it("pushes nothing for a card that can't be finished", async () => {
   const { ctx, slug, leave } = await openCardProject();
   const { id, workspace } = await leave();
   await git(workspace, "checkout", "--quiet", "-b", "idea");
+  await git(workspace, "commit", "--quiet", "--allow-empty", "--message=Idea");
   expect(await finishCard(ctx, slug, id)).toMatchObject({
     blocked: "branchMoved",
     published: { worktrees: 0, warning: null },

@@ -20,6 +20,11 @@ import { firstLine } from "./sentences.js";
 
 type Sessions = Pick<SessionManager, "returnToReview">;
 
+interface CheckedHead extends HeadCheckEntry {
+  /** Whether the worktree is at the branch's own commit. There is then nothing to decide about its commits. */
+  isAtBranch?: boolean;
+}
+
 const NOT_ON_BRANCH = "The worktree is not on the card's branch.";
 
 /**
@@ -53,11 +58,13 @@ export async function repairWorktreeHeads(
 async function checkHead(
   { repo, repoPath, worktree, baseRef }: CardRepository,
   branch: string,
-): Promise<HeadCheckEntry> {
+): Promise<CheckedHead> {
   const entry = { dir: worktree, repo, branch, base: null, pinned: baseRef === DESIGN_BASE_BRANCH };
   try {
     const check = await checkWorktreeHead(worktree, branch, null);
     if (check.state === "onBranch") return { ...entry, check };
+    if (check.state === "behind" && !check.branchMissing && check.commits.total === 0)
+      return { ...entry, check, isAtBranch: true };
     const base = await findBase(repoPath, baseRef);
     const [ref] = base?.refs ?? [];
     if (!base || !ref) return { ...entry, check };
@@ -69,15 +76,16 @@ async function checkHead(
   }
 }
 
-function judge(entries: readonly HeadCheckEntry[], repairHeads: ApproveOptions["repairHeads"]) {
+function judge(entries: readonly CheckedHead[], repairHeads: ApproveOptions["repairHeads"]) {
   const stuck = entries.filter(({ check }) => check.state === "diverged" || check.state === "rebasing");
   if (stuck.length > 0) return diverged(stuck);
-  const isSeen = entries.every(
+  const asked = entries.filter(({ isAtBranch }) => !isAtBranch);
+  const isSeen = asked.every(
     ({ dir, check }) =>
       check.state !== "behind" ||
       (repairHeads && Object.hasOwn(repairHeads, dir) && repairHeads[dir] === check.headSha),
   );
-  return isSeen ? null : moved(entries);
+  return isSeen ? null : moved(asked);
 }
 
 function diverged(entries: readonly HeadCheckEntry[]): Blocked {

@@ -48,7 +48,8 @@ export async function checkWorktreeHead(
   const notInBase = baseRef ? ["--not", baseRef] : [];
   const branchMissing = !(await branchExists(worktree, branch));
   if (branchMissing || (await isInHead(worktree, ref))) {
-    const range = branchMissing ? "HEAD" : `${ref}..HEAD`;
+    // If there is a base, also list the branch's own commits, because completing the card merges them as well.
+    const range = branchMissing || baseRef ? "HEAD" : `${ref}..HEAD`;
     const [headSha, commits] = await Promise.all([
       read(worktree),
       sampleCommits(worktree, [range, ...notInBase]),
