@@ -204,6 +204,7 @@ it("moves the focus to the field that the user has just opened", async () => {
   await open();
   await button(page, "Search").click();
   await page.keyboard.type("needle");
+  expect(await page.getByText("Type at least two characters.").count()).toBe(0);
   await page.getByText("1 result in 1 file").waitFor();
   // The next search replaces this one, and starts with the selected word.
   const searched = page.getByRole("textbox", { name: "Search", exact: true }).and(page.locator(":focus"));

@@ -59,9 +59,10 @@ export function SearchPanel({ sessionId, onOpen, asked }: SearchPanelProps) {
     exclude: exclude.trim() || undefined,
   };
   const settled: SearchRequest = JSON.parse(useSettled(JSON.stringify(request)));
-  const isLongEnough = query.trim().length >= MIN_CHARS && settled.query.trim().length >= MIN_CHARS;
+  const isLongEnough = query.trim().length >= MIN_CHARS;
+  const isAsked = isLongEnough && settled.query.trim().length >= MIN_CHARS;
   const search = rpc.focus.files.search.useQuery(settled, {
-    enabled: isLongEnough,
+    enabled: isAsked,
     retry: false,
     refetchOnWindowFocus: false,
     gcTime: 0,
@@ -117,9 +118,9 @@ export function SearchPanel({ sessionId, onOpen, asked }: SearchPanelProps) {
         />
       </div>
       {!isLongEnough && <p className="px-3 py-1 text-muted">Type at least two characters.</p>}
-      {isLongEnough && failure && <Failure className="px-3 py-1">{failure}</Failure>}
-      {isLongEnough && !failure && !search.data && <Spinner className="mx-3 my-1" />}
-      {isLongEnough && !failure && search.data && (
+      {isAsked && failure && <Failure className="px-3 py-1">{failure}</Failure>}
+      {isLongEnough && !(isAsked && (failure || search.data)) && <Spinner className="mx-3 my-1" />}
+      {isAsked && !failure && search.data && (
         <SearchResults result={search.data} closed={closed} onToggle={toggle} onOpen={onOpen} />
       )}
     </>
