@@ -223,6 +223,9 @@ it("moves the focus to the field that the user has just opened", async () => {
   await button(page, "Notes").click();
   await button(page, "Transcript").click();
   await page.getByLabel("Search transcript").and(page.locator(":focus")).waitFor();
+  await page.keyboard.type("needle");
+  expect(await page.getByText("Type at least 2 characters to search.").count()).toBe(0);
+  await page.getByText("No conversation yet — spawn the session first.").waitFor();
 
   await button(page, "Notes").click();
   await button(page, "New checklist").click();

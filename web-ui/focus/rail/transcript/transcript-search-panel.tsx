@@ -24,7 +24,8 @@ export function TranscriptSearchPanel({ session }: { session: FocusSession }) {
   const [text, setText] = useState("");
   const query = useSettled(text);
   const [open, setOpen] = useState<{ index: number; isHeld: boolean } | null>(null);
-  const isAsked = query.length >= MIN_QUERY;
+  const isLongEnough = text.length >= MIN_QUERY;
+  const isAsked = isLongEnough && query.length >= MIN_QUERY;
   const hits = rpc.focus.searchTranscript.useQuery(
     isAsked ? { sessionId, query, limit: MAX_HITS } : skipToken,
     {
@@ -45,11 +46,9 @@ export function TranscriptSearchPanel({ session }: { session: FocusSession }) {
         />
       </div>
       {isAsked && failure && <Failure className="px-3 py-4">{failure}</Failure>}
-      {isAsked && !failure && !data && <Spinner className="m-4" />}
-      {(!isAsked || data) && (
-        <RailList
-          empty={isAsked ? data !== undefined && emptyText(data) : "Type at least 2 characters to search."}
-        >
+      {isLongEnough && !(isAsked && (failure || data)) && <Spinner className="m-4" />}
+      {(!isLongEnough || (isAsked && data)) && (
+        <RailList empty={data ? emptyText(data) : "Type at least 2 characters to search."}>
           {results.map(({ index, role, at, snippet }) => (
             <RailRow
               key={index}
