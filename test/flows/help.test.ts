@@ -62,7 +62,8 @@ it("doesn't interrupt the agent in a terminal", async () => {
   const { server, id } = await startAgent(site, "until: never");
   const page = await openBoard(server.url, { viewport: { width: 1300, height: 900 } });
   await page.keyboard.press("?");
-  await outline(page, "The board").waitFor();
+  for (const name of ["The board", "Start a task", "What the words on a card mean", "More on the board"])
+    await outline(page, name).waitFor();
   await page.keyboard.press("Escape");
   await page.goto(`${server.url}/?openCard=site/${id}`);
   const view = page.getByRole("region", { name: "Terminal", exact: true });

@@ -26,7 +26,10 @@ export function CardBadges(props: CardBadgesProps) {
   const marks = useContext(MarksContext);
   const isStarting = useIsStarting(card.id);
   return (
-    <div className="flex min-h-5 flex-wrap items-center justify-end gap-1.5">
+    <div
+      data-help={state.label ? "board#status" : undefined}
+      className="flex min-h-5 flex-wrap items-center justify-end gap-1.5"
+    >
       {blocker !== undefined && (
         <span role="img" aria-label="Blocked" title={`Blocked by: ${blocker}`} className="flex text-blocked">
           <Icon name="lock" className="size-3!" />

@@ -10,7 +10,7 @@ interface BoardSearchProps {
 
 export function BoardSearch({ field, value, onChange }: BoardSearchProps) {
   return (
-    <div className="relative w-60 min-w-32 shrink @max-[72rem]/toolbar:grow">
+    <div data-help="board#more" className="relative w-60 min-w-32 shrink @max-[72rem]/toolbar:grow">
       <SearchInput
         field={field}
         value={value}

@@ -78,7 +78,11 @@ export function BoardToolbar(props: BoardToolbarProps) {
         <ToolRows
           left={left}
           right={right}
-          start={<TaskMenu onOpen={onOpen} />}
+          start={
+            <div data-help="board#start-task">
+              <TaskMenu onOpen={onOpen} />
+            </div>
+          }
           middle={
             <>
               <OwnerMenu owners={owners} />

@@ -18,6 +18,7 @@ const FIRST_ONLY = new Set([
   "home#card",
   "home#join",
   "home#expand",
+  "board#status",
   "emails#email",
   "reviews#actions",
   "reviews#merge",
