@@ -84,6 +84,9 @@ it("adds projects, and explains why a folder can't be added", async () => {
 
   await pickFolder(page, "code", "shop");
   await says(page, "This folder is already in your sidebar as shop.");
+  await button(page, "Browse").click();
+  await button(page, "shop").waitFor();
+  await button(page, "Close list").click();
   await button(page, "Open it").click();
   await activeProject(page, "shop");
 

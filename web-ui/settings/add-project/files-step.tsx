@@ -26,7 +26,8 @@ export function FilesStep({ state, onOpen }: { state: FilesState; onOpen: (proje
         {browsing === "existing" && base !== null ? (
           <InlineFolderBrowser
             key="existing"
-            startPath={base}
+            // A user who has picked a wrong folder mostly wants one beside it.
+            startPath={folder === null ? base : folder.slice(0, folder.lastIndexOf("/")) || "/"}
             pickMode="entry"
             confirmLabel="Select"
             onCancel={state.stopBrowsing}
