@@ -153,6 +153,10 @@ it("explains why nothing can be shown while the team cloud refuses requests", as
     await button(page, tab).click();
     await reason(dialog(page));
   }
+  await page.keyboard.press("Escape");
+  await page.getByRole("button", { name: "Cowork", exact: true }).click();
+  await page.getByRole("button", { name: "Update a Site" }).click();
+  await reason(dialog(page, "Update a live site"));
 });
 
 it("leads to the connection from sections that show nothing without a team cloud", async () => {

@@ -8,7 +8,7 @@ import { FileChoice } from "../../kit/file-choice.js";
 import { UnsavedMark } from "../../kit/forms/unsaved-mark.js";
 import { Textarea } from "../../kit/input.js";
 import { Modal } from "../../kit/modal.js";
-import { emptyListText } from "../../kit/read-failure.js";
+import { emptyListText, readFailureText } from "../../kit/read-failure.js";
 import { cloudRead, rpc } from "../../kit/rpc.js";
 import { SearchableSelect } from "../../kit/searchable-select.js";
 import { TextWithSettingsPaths } from "../../kit/text-with-settings-paths.js";
@@ -103,7 +103,7 @@ export function SiteUpdateDialog({ onClose, initialSiteId, item }: SiteUpdateDia
           )}
           <Failure>
             {sites.isError && !sites.data
-              ? "Couldn't load the site registry — check Settings → Connections → Voxbury."
+              ? `Couldn't load the site registry — check Settings → Connections → Voxbury. ${readFailureText(sites.error)}`
               : null}
           </Failure>
           {sites.data && deployed.length === 0 && (
