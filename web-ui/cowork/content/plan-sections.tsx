@@ -1,6 +1,7 @@
 import type { JsonObject } from "../../../common/json.js";
 import { numberOf, textOf } from "../../../common/json.js";
 import { classNames } from "../../kit/class-names.js";
+import { counted } from "../../kit/counted.js";
 import { Section } from "../section.js";
 import { Lines } from "./content-parts.js";
 import { formatDollars, formatShare, recordOf, recordsOf, textsOf } from "./output-fields.js";
@@ -57,7 +58,7 @@ export function BudgetSplitSection({ output }: { output: JsonObject }) {
             label="The split"
             rows={rows.map((row) => [nameOf(row), formatDollars(row.monthly), formatShare(row.share)])}
           />
-          {weeks !== null && <p className="text-muted">Review after {weeks} weeks</p>}
+          {weeks !== null && <p className="text-muted">Review after {counted(weeks, "week")}</p>}
         </Section>
       )}
       {dropped.length > 0 && (

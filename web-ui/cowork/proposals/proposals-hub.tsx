@@ -1,4 +1,5 @@
 import { useState } from "react";
+import { counted } from "../../kit/counted.js";
 import { DialogFooter } from "../../kit/dialog-footer.js";
 import { Modal } from "../../kit/modal.js";
 import { rpc } from "../../kit/rpc.js";
@@ -83,7 +84,7 @@ function ProposalFamilies(props: ProposalFamiliesProps) {
               <ChipTile
                 key={family.id}
                 label={familyLabel(family)}
-                description={`${family.deliverables.length} deliverables`}
+                description={counted(family.deliverables.length, "deliverable")}
                 onClick={() => onFamily(family)}
               />
             ))}

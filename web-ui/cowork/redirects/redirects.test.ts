@@ -74,7 +74,7 @@ it("writes titles that Excel doesn't change", () => {
 it("reports where the addresses of a file came from", () => {
   const list = { urls: ["/a"], column: "URL", skipped: 2, duplicates: 1 };
   expect(fileReport("x.csv", list)).toBe(
-    '1 URLs from x.csv (column "URL"), 1 repeats dropped, 2 rows had no URL.',
+    '1 URL from x.csv (column "URL"), 1 repeat dropped, 2 rows had no URL.',
   );
 });
 

@@ -1,5 +1,6 @@
 import { parseUrlList, type UrlList } from "../../../common/lists/urls.js";
 import { Button } from "../../kit/button.js";
+import { counted } from "../../kit/counted.js";
 import { DialogFooter } from "../../kit/dialog-footer.js";
 import { Field } from "../../kit/field.js";
 import { FileChoice } from "../../kit/file-choice.js";
@@ -34,9 +35,9 @@ const lastFiles = new KeptState<Record<string, ReadList | undefined>>({});
 
 export function fileReport(name: string, { urls, column, duplicates, skipped }: UrlList): string {
   const from = column === null ? name : `${name} (column "${column}")`;
-  const repeats = duplicates > 0 ? `, ${duplicates} repeats dropped` : "";
-  const blanks = skipped > 0 ? `, ${skipped} rows had no URL` : "";
-  return `${urls.length} URLs from ${from}${repeats}${blanks}.`;
+  const repeats = duplicates > 0 ? `, ${counted(duplicates, "repeat")} dropped` : "";
+  const blanks = skipped > 0 ? `, ${counted(skipped, "row")} had no URL` : "";
+  return `${counted(urls.length, "URL")} from ${from}${repeats}${blanks}.`;
 }
 
 async function readExport(chosen: File[], form: string, draft: Draft<typeof EMPTY>): Promise<void> {

@@ -45,7 +45,7 @@ export function StaleWorktrees() {
           <div className="flex flex-col items-start gap-3">
             <div>
               <p>{`${worktrees.toLocaleString()} ${worktrees === 1 ? "worktree" : "worktrees"} on disk`}</p>
-              <p>{`${taskBranches.toLocaleString()} task branches, ${orphanBranches.toLocaleString()} with no workspace left holding them.`}</p>
+              <p>{`${taskBranches.toLocaleString()} task ${taskBranches === 1 ? "branch" : "branches"}, ${orphanBranches.toLocaleString()} with no workspace left holding them.`}</p>
               <Failure>{unread.length > 0 ? unreadText(unread) : null}</Failure>
             </div>
             <div className="flex flex-wrap gap-2">

@@ -57,5 +57,5 @@ export function removalText(removal: RemovalResult): string {
     refusedSnippets === 1
       ? " 1 snippet was refused because an admin removed it from the brain."
       : ` ${refusedSnippets} snippets were refused because an admin removed them from the brain.`;
-  return `Removed. ${migratedSnippets ?? 0} snippets migrated.${refusedSnippets > 0 ? refused : ""}${backupDir ? ` Backup: ${backupDir}` : ""}`;
+  return `Removed. ${counted(migratedSnippets ?? 0, "snippet")} migrated.${refusedSnippets > 0 ? refused : ""}${backupDir ? ` Backup: ${backupDir}` : ""}`;
 }
