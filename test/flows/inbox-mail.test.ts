@@ -215,7 +215,8 @@ it("addresses the reply as the mail asks, and keeps typed text until it is used"
   await page.getByLabel("What should the email say?").fill("Say yes");
   await page.reload();
   await openAnswer();
-  expect(await page.getByLabel("What should the email say?").inputValue()).toBe("Say yes");
+  await page.keyboard.type(", please");
+  expect(await page.getByLabel("What should the email say?").inputValue()).toBe("Say yes, please");
   await button(page, "Draft it").click();
   await page.getByLabel("Body").fill("Gladly, on Monday.");
   await warning.waitFor();
@@ -226,10 +227,15 @@ it("addresses the reply as the mail asks, and keeps typed text until it is used"
   await button(page, "Change request").click();
   await button(page, "Reset").click();
   await page.getByRole("dialog", { name: "Reset the form" }).getByRole("button", { name: "Reset" }).click();
-  await expect.poll(() => page.getByLabel("What should the email say?").inputValue()).not.toBe("Say yes");
+  await expect.poll(() => page.getByLabel("What should the email say?").inputValue()).not.toContain("Say yes");
   await button(page, "Back to the draft").click();
   expect(await page.getByLabel("Body").inputValue()).toBe("Gladly, on Monday.");
   await page.keyboard.press("Escape");
+
+  await button(page, "Compose").click();
+  await page.keyboard.type("kim@client.example,");
+  await button(page, "Remove kim@client.example").waitFor();
+  await button(page, "Close").click();
 
   // The card goes to the project that the dialog shows. A project for a client needs no code.
   await button(page, "Create card").first().click();

@@ -129,7 +129,10 @@ const forms: Form[] = [
     async open(page) {
       await button(page, "Marketing").click();
       await page.getByRole("button", { name: /Writes ads/ }).click();
-      return page.getByLabel("What is it about");
+      const about = page.getByLabel("What is it about");
+      // The first field has the focus, so the user can write at once.
+      await about.and(page.locator(":focus")).waitFor();
+      return about;
     },
   },
   {

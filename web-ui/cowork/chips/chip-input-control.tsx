@@ -12,6 +12,8 @@ interface ControlProps {
   input: ChipInput;
   value: TypedValue | undefined;
   file: File | undefined;
+  /** Whether a field for text takes the focus when it appears. */
+  takesFocus: boolean;
   onChange: (value: TypedValue) => void;
   onFile: (file: File | undefined) => void;
 }
@@ -43,14 +45,14 @@ export function ChipInputControl(props: ControlProps) {
   );
 }
 
-function SingleControl({ input, value, onChange }: ControlProps) {
+function SingleControl({ input, value, takesFocus, onChange }: ControlProps) {
   const text = typeof value === "string" ? value : "";
   const typed = ({ target }: { target: { value: string } }) => onChange(target.value);
   switch (input.type) {
     case "longtext":
-      return <Textarea rows={4} value={text} onChange={typed} />;
+      return <Textarea autoFocus={takesFocus} rows={4} value={text} onChange={typed} />;
     case "number":
-      return <Input type="number" step="any" value={text} onChange={typed} />;
+      return <Input autoFocus={takesFocus} type="number" step="any" value={text} onChange={typed} />;
     case "choice":
       return (
         <Select value={text} onChange={typed}>
@@ -61,7 +63,7 @@ function SingleControl({ input, value, onChange }: ControlProps) {
     case "daterange":
       return <RangeControl input={input} value={value} onChange={onChange} />;
     default:
-      return <Input value={text} onChange={typed} />;
+      return <Input autoFocus={takesFocus} value={text} onChange={typed} />;
   }
 }
 

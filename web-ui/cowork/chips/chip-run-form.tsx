@@ -108,6 +108,7 @@ function RequestField({ chipId, label, family, placeholder, kept }: ChipToRun & 
     <div className="flex flex-col gap-1.5">
       <Field label={`${label} request`}>
         <Textarea
+          autoFocus
           rows={6}
           placeholder={placeholder}
           value={form.request}
@@ -128,10 +129,11 @@ function RequestField({ chipId, label, family, placeholder, kept }: ChipToRun & 
 
 function DeclaredFields({ inputs, kept }: { inputs: readonly ChipInput[]; kept: KeptForm }) {
   const { form, fill } = kept;
-  return inputs.map((input) => (
+  return inputs.map((input, index) => (
     <ChipInputControl
       key={input.id}
       input={input}
+      takesFocus={index === 0}
       value={form.values[input.id]}
       file={ownValue(form.files, input.id)}
       onChange={(value) => fill({ values: { ...form.values, [input.id]: value } })}

@@ -1,3 +1,4 @@
+import { useLayoutEffect, useRef, useState } from "react";
 import { toneOptions } from "../../../common/mail/email-tones.js";
 import { Field } from "../../kit/field.js";
 import type { Draft } from "../../kit/forms/use-draft.js";
@@ -34,6 +35,14 @@ export function AskStage({ mailKey, mail, mode, error, wasOpenedWithThread, onOp
   const setInstruction = (text: string) => mail.change({ instruction: text });
   const earlier = earlierRequest(mailKey, thread);
   const drafted = earlierDraft(mailKey, thread);
+  const request = useRef<HTMLTextAreaElement>(null);
+  const [startsWithRecipients] = useState(mode === "compose" && recipients === "");
+  useLayoutEffect(() => {
+    const field = request.current;
+    if (startsWithRecipients || !field) return;
+    field.focus({ preventScroll: true });
+    field.setSelectionRange(field.value.length, field.value.length);
+  }, [startsWithRecipients]);
   return (
     <div className="flex flex-col gap-4">
       <ErrorBanner text={error} />
@@ -45,6 +54,7 @@ export function AskStage({ mailKey, mail, mode, error, wasOpenedWithThread, onOp
       {mode === "compose" ? (
         <Field label="To">
           <RecipientsInput
+            takesFocus={startsWithRecipients}
             value={splitRecipients(recipients)}
             onChange={(addresses) => mail.change({ recipients: addresses.join(", ") })}
           />
@@ -55,6 +65,7 @@ export function AskStage({ mailKey, mail, mode, error, wasOpenedWithThread, onOp
       <div className="flex flex-col gap-1.5">
         <Field label="What should the email say?">
           <Textarea
+            ref={request}
             rows={5}
             value={instruction}
             placeholder="e.g. Follow up on the proposal we sent last week and ask for a decision timeline."

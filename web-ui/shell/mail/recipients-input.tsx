@@ -1,4 +1,4 @@
-import { type KeyboardEvent, useRef, useState } from "react";
+import { type KeyboardEvent, useLayoutEffect, useRef, useState } from "react";
 import { useFieldControl } from "../../kit/field-control.js";
 import { FloatingPanel } from "../../kit/floating-panel.js";
 import { Icon } from "../../kit/icon.js";
@@ -9,11 +9,13 @@ const FRESH_MS = 5 * 60_000;
 
 interface RecipientsInputProps {
   value: readonly string[];
+  /** Whether the field takes the focus when it appears. */
+  takesFocus?: boolean;
   onChange: (value: string[]) => void;
 }
 
 /** A field for addresses, which suggests the user's contacts. */
-export function RecipientsInput({ value, onChange }: RecipientsInputProps) {
+export function RecipientsInput({ value, takesFocus = false, onChange }: RecipientsInputProps) {
   const [typed, setTyped] = useState("");
   const [isOpen, setOpen] = useState(false);
   const box = useRef<HTMLDivElement>(null);
@@ -22,6 +24,12 @@ export function RecipientsInput({ value, onChange }: RecipientsInputProps) {
   const contacts = rpc.inbox.contacts.useQuery(undefined, { staleTime: FRESH_MS, retry: false }).data ?? [];
   const suggestions = suggestContacts(contacts, value, typed);
 
+  useLayoutEffect(() => {
+    if (!takesFocus) return;
+    // Focusing the field opens the list, which would cover the rest of the form.
+    field.current?.focus({ preventScroll: true });
+    setOpen(false);
+  }, [takesFocus]);
   const add = (address: string) => {
     onChange(withRecipient(value, address));
     setTyped("");
