@@ -227,7 +227,7 @@ it("addresses the reply as the mail asks, and keeps typed text until it is used"
   await button(page, "Change request").click();
   await button(page, "Reset").click();
   await page.getByRole("dialog", { name: "Reset the form" }).getByRole("button", { name: "Reset" }).click();
-  await expect.poll(() => page.getByLabel("What should the email say?").inputValue()).not.toContain("Say yes");
+  await expect.poll(() => page.getByLabel("What should the email say?").inputValue()).not.toMatch(/^Say/);
   await button(page, "Back to the draft").click();
   expect(await page.getByLabel("Body").inputValue()).toBe("Gladly, on Monday.");
   await page.keyboard.press("Escape");
