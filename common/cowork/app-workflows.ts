@@ -38,7 +38,7 @@ const APP_WORKFLOWS: readonly { id: string; label: string; description: string }
     label: "Conversion tracking audit",
     description: "Whether an account measures the conversions that it bids for.",
   },
-  { id: "outreach", label: "Batch outbound", description: "A personal mail for each of many people." },
+  { id: "outreach", label: "Batch outbound", description: "A new site and a mail draft for each prospect." },
 ];
 
 const IDS: ReadonlySet<string> = new Set(APP_WORKFLOWS.map(({ id }) => id));

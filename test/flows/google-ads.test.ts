@@ -215,6 +215,10 @@ it("creates a card for each prospect, even without Chrome", async () => {
     await page.getByLabel(label, { exact: true }).fill(text);
   await page.keyboard.press("Escape");
   await openChip(page, /^Outbound/);
+  await page
+    .locator(":focus")
+    .and(page.getByLabel("Prospects", { exact: true }))
+    .waitFor();
   for (const [label, text] of Object.entries(answers)) {
     expect(await page.getByLabel(label, { exact: true }).inputValue()).toBe(text);
   }

@@ -116,6 +116,7 @@ function AnswerFields({ answers, onAnswer, board }: AnswerFieldsProps) {
         hint="One opportunity per line. Nine is a comfortable batch; past about twelve the publish and verify sweeps start timing out."
       >
         <Textarea
+          autoFocus
           rows={7}
           className="font-mono"
           spellCheck={false}

@@ -46,6 +46,7 @@ export function GscReviewForm({ onBack, onClose, asked }: AskedFormProps) {
         <div ref={element} className="flex flex-col gap-4">
           <Field label="Website URL">
             <Input
+              autoFocus
               placeholder="https://shop.example"
               value={form.url}
               onChange={({ target }) => draft.change({ url: target.value })}
