@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { branchBadge, type PullRequest } from "./badge-rules.js";
+import { branchBadge, githubBadge, type PullRequest } from "./badge-rules.js";
 
 const pr: PullRequest = {
   ...{ number: 12, title: "Vouchers", url: "https://github.com/acme/shop/pull/12", state: "OPEN" },
@@ -22,4 +22,13 @@ it.each([
 it("doesn't offer to publish a branch without a remote", () => {
   const status = { branch: "main", detached: false, upstream: null, ahead: 0, behind: 0 };
   expect(branchBadge(status, "main", { kind: "no-remote" }, "none")).toBeNull();
+});
+
+it.each([
+  ["github-ssh", "not connected"],
+  ["other", undefined],
+  ["none", undefined],
+] as const)("says that GitHub isn't connected only where it is used: %s", (remote, label) => {
+  const state = { installed: true, isSilent: false, user: null, repo: null, httpsHelper: false, remote };
+  expect(githubBadge(state)?.label).toBe(label);
 });

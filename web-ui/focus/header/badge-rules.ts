@@ -32,10 +32,13 @@ export interface HeaderBadge {
 
 /**
  * Returns a badge with the GitHub account that is signed in, or with the reason why there is none. It warns if git
- * can't log in to the folder's remote.
+ * can't log in to the folder's remote. Null if there is no account and the folder needs none.
  */
-export function githubBadge(state: GithubState): Omit<HeaderBadge, "tone"> & { tone: "ok" | "warn" | "off" } {
+export function githubBadge(
+  state: GithubState,
+): (Omit<HeaderBadge, "tone"> & { tone: "ok" | "warn" | "off" }) | null {
   const { user, remote, repo, installed, isSilent, httpsHelper } = state;
+  if (!user && (remote === "other" || remote === "none")) return null;
   if (isSilent) return { tone: "off", label: "no answer", title: "GitHub did not answer." };
   if (!user) {
     const title = installed

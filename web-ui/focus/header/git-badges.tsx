@@ -19,8 +19,9 @@ function useGithub(sessionId: string) {
 
 export function GithubBadge({ sessionId }: { sessionId: string }) {
   const { data } = useGithub(sessionId);
-  if (!data) return null;
-  const { tone, label, title } = githubBadge(data);
+  const badge = data && githubBadge(data);
+  if (!badge) return null;
+  const { tone, label, title } = badge;
   return (
     <Badge tone={githubTones[tone]} title={title}>
       <Icon name="github" />
