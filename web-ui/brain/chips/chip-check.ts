@@ -19,9 +19,10 @@ export function validateChipDraft(
   files: readonly ChipFile[],
   summary: string,
 ): string | null {
+  // Check the label first, because the user can't type an id. It is made from the label.
+  if (!label.trim()) return "A chip needs a label.";
   if (!id) return "A chip needs an id.";
   if (!CHIP_ID.test(id)) return "A chip id may only contain letters, numbers, hyphens and underscores.";
-  if (!label.trim()) return "A chip needs a label.";
   if (files.length === 0) return summary ? null : "A chip needs a SKILL.md or a sample request.";
   const skill = files.find(({ path }) => chipPath(path) === SKILL_FILE);
   if (!skill) return "A chip needs a SKILL.md.";

@@ -20,7 +20,7 @@ it("makes an id from a label", () => {
 it.each<[string, Partial<ChipText>, string | null]>([
   ["", {}, "A chip needs an id."],
   ["a b", {}, "A chip id may only contain letters, numbers, hyphens and underscores."],
-  ["a", { label: " " }, "A chip needs a label."],
+  ["", { label: " " }, "A chip needs a label."],
   ["a", { files: [] }, "A chip needs a SKILL.md or a sample request."],
   ["a", {}, "SKILL.md is empty."],
   ["a", { summary: "A proposal" }, null],
