@@ -49,12 +49,15 @@ describe("the access token", () => {
   });
 
   it("marks an account that Google refuses, and doesn't restore one that was removed", async () => {
+    const { integrations } = createAppCaller(createServerContext(defaultConfig()));
+    expect(await integrations.readiness()).toMatchObject({ gmail: { ok: true } });
     google.replace("POST /token", { status: 400, json: { error: "invalid_grant" } });
     await expect(getGmailAccessToken()).rejects.toMatchObject({ code: "reauth-required" });
     expect(JSON.parse(readFileSync(credentials(), "utf8"))).toMatchObject({
       refreshToken: "refresh",
       invalid: true,
     });
+    expect(await integrations.readiness()).toMatchObject({ gmail: { ok: false } });
     google.replace("POST /token", { status: 400, json: { error: "invalid_grant" }, delayMs: 100 });
     const renewal = getGmailAccessToken();
     await expect.poll(tokenCalls).toBe(2);
