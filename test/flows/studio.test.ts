@@ -171,6 +171,23 @@ describe("the studio's screen", () => {
     ]);
   });
 
+  it("suggests the site that has the design for its update", async () => {
+    const bolt = { wpSiteId: "2", siteUrl: "https://bolt.example/" };
+    const check = { state: "done", findings: [] };
+    const { site, page } = await openStudio({
+      "studio.latestPublish": () => ({ url: "https://designs.example/studio-s/v2/", version: 2 }),
+      "studio.deploys": () => [{ ...bolt, cardId: "c", state: "done", check, record: { pages: [] } }],
+      "sites.list": () => [
+        { id: "1", name: "Acme", siteUrl: "https://acme.example/" },
+        { id: "2", name: "Bolt", siteUrl: "https://bolt.example/" },
+      ],
+      "studio.deployToWordpress": () => ({ cardId: "d", slug: "wp", siteUrl: bolt.siteUrl }),
+    });
+    await page.getByRole("button", { name: "Update live site" }).click();
+    const deploys = () => site.calls.filter(({ procedure }) => procedure === "studio.deployToWordpress");
+    await expect.poll(() => deploys().map(({ input }) => input)).toMatchObject([{ wpSiteId: "2" }]);
+  });
+
   it("explains that there is no studio", async () => {
     const site = await serveFrame({ "studio.editorBase": () => ({ base: null, source: null }) });
     const page = await openPage(`${site.url}/#/studio/acme__site`);

@@ -1,4 +1,5 @@
 import { useEffect, useEffectEvent, useState } from "react";
+import { isSameSite } from "../../../common/site-host.js";
 import { Button } from "../../kit/button.js";
 import { classNames } from "../../kit/class-names.js";
 import { confirmDialog } from "../../kit/dialog-queue.js";
@@ -42,11 +43,15 @@ interface DeployControlsProps {
 export function DeployControls({ published, starts, post, setFailure }: DeployControlsProps) {
   const { designId, url: publishUrl } = published;
   const { deploys, unread, start, isStarting } = useDeploys(designId, post, setFailure);
-  const [siteId, setSiteId] = useState("");
+  const [chosenId, setChosenId] = useState<string | null>(null);
   const sites = rpc.sites.list.useQuery(undefined, { retry: false });
   const [newest] = deploys;
   const status = deployStatus(newest);
-  const site = sites.data?.find(({ id }) => id === siteId);
+  // Until the user chooses a site, suggest the one that got the design last.
+  const site = sites.data?.find(({ id, siteUrl }) =>
+    chosenId === null ? newest && isSameSite({ wpSiteId: id, siteUrl }, newest) : id === chosenId,
+  );
+  const siteId = site?.id ?? "";
   const target = { wpSiteId: siteId, siteUrl: site?.siteUrl ?? "" };
   const action = deployAction(deploys, target);
   const waiting = waitingDeploy(deploys, target);
@@ -62,7 +67,7 @@ export function DeployControls({ published, starts, post, setFailure }: DeployCo
             aria-label="WordPress site"
             className="w-56"
             value={siteId}
-            onChange={(event) => setSiteId(event.target.value)}
+            onChange={(event) => setChosenId(event.target.value)}
           >
             <option value="">{emptyChoice(sites)}</option>
             {sites.data?.map(({ id, name }) => (

@@ -40,6 +40,7 @@ export function ExportBar(props: ExportBarProps) {
               {withoutScheme(published.url)}
             </ExternalLink>
             <DeployControls
+              key={published.designId}
               published={published}
               starts={props.starts}
               post={props.post}
