@@ -40,7 +40,7 @@ async function pickFolder(page: Page, ...path: string[]): Promise<void> {
 
 /** Completes the wizard from its third step, for a project that stays on this machine. */
 async function finish(page: Page, name: string): Promise<void> {
-  await says(page, "Scope needs the project to sync to Voxbury.");
+  await says(page, "Scope needs Voxbury. Turn it on in Settings → Connections → Voxbury.");
   await button(page, "Next").click();
   await button(page, "Finish").click();
   await activeProject(page, name);

@@ -91,6 +91,7 @@ export function ProjectSetupWizard({ onClose, onDone, onOpenScope }: ProjectSetu
         <ScopeStep
           project={registered}
           state={scopeStep}
+          isCloudOn={filesStep.isCloudOn}
           onSaved={() => setStep("Configure")}
           onOpenScope={onOpenScope}
         />

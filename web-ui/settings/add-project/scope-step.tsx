@@ -10,6 +10,8 @@ import type { ScopeStepState } from "./use-scope-step.js";
 interface ScopeStepProps {
   project: RegisteredProject;
   state: ScopeStepState;
+  /** Whether the team cloud is connected. Null until that is known. */
+  isCloudOn: boolean | null;
   onSaved: () => void;
   onOpenScope?: (projectId: string) => void;
 }
@@ -18,7 +20,7 @@ interface ScopeStepProps {
  * Lets the user enter the scope that was agreed with the client. It is stored in the team cloud, so a project that is
  * only on this machine has none.
  */
-export function ScopeStep({ project, state, onSaved, onOpenScope }: ScopeStepProps) {
+export function ScopeStep({ project, state, isCloudOn, onSaved, onOpenScope }: ScopeStepProps) {
   const { id, slug, cloudSynced, cloudError } = project;
   const { scope, failure, draft, text } = state;
   if (!cloudSynced) {
@@ -26,7 +28,9 @@ export function ScopeStep({ project, state, onSaved, onOpenScope }: ScopeStepPro
       <p className="note-width wrap-anywhere">
         {cloudError
           ? `The project was added on this machine but not to Voxbury. ${cloudError}`
-          : "Scope needs the project to sync to Voxbury. Turn it on in Project Settings."}
+          : isCloudOn === false
+            ? "Scope needs Voxbury. Turn it on in Settings → Connections → Voxbury."
+            : "Scope needs the project to sync to Voxbury. Turn it on in Project Settings."}
       </p>
     );
   }
