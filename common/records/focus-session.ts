@@ -252,6 +252,8 @@ export interface FocusChildExchange {
 export interface LocalChatMessage {
   role: "user" | "assistant";
   content: string;
+  /** Why a question got no answer. */
+  error?: string;
 }
 
 /**

@@ -168,7 +168,8 @@ describe("a chat with a local model", () => {
     const yes = { role: "assistant", content: "Yes." };
     expect(messagesTo(model)).toEqual([[a], [a, b], [a, b, yes, c]]);
     expect(model.requests[0]).toMatchObject({ path: "/v1/chat/completions", body: { stream: false } });
-    expect(await store.readLocalChat(id)).toEqual([a, b, yes, c, yes]);
+    const failed = { ...a, error: "LLM endpoint returned 500" };
+    expect(await store.readLocalChat(id)).toEqual([failed, b, yes, c, yes]);
   });
 
   it("sends the model of a side chat earlier answers, but no failed questions", async () => {

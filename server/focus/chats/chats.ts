@@ -192,7 +192,9 @@ export function createChats(store: FocusSessionStore): Chats {
         const answer = await answerOrError(() => localChatCompletion(localLlm, [...history, question]));
         // Keep a question without an answer, so that the model sees it along with the next question.
         const said: LocalChatMessage[] =
-          answer.error === undefined ? [question, { role: "assistant", content: answer.text }] : [question];
+          answer.error === undefined
+            ? [question, { role: "assistant", content: answer.text }]
+            : [{ ...question, error: answer.error }];
         await kept(() => store.appendLocalChat(sessionId, said));
         return answer;
       });

@@ -11,10 +11,11 @@ export async function localChatCompletion(
   { timeoutMs = CHAT_MS, signal }: { timeoutMs?: number; signal?: AbortSignal } = {},
 ): Promise<string> {
   const limit = AbortSignal.timeout(timeoutMs);
+  const sent = messages.map(({ role, content }) => ({ role, content }));
   const response = await requestFrom(endpoint, "chat/completions", {
     method: "POST",
     headers: { ...headersOf(endpoint), "content-type": "application/json" },
-    body: JSON.stringify({ model: endpoint.model, messages, stream: false }),
+    body: JSON.stringify({ model: endpoint.model, messages: sent, stream: false }),
     signal: signal ? AbortSignal.any([signal, limit]) : limit,
   });
   if (!response.ok) {

@@ -11,10 +11,9 @@ export interface Exchange {
 /** Pairs each question with its answer. A question without an answer counts as failed. */
 export function localChatExchanges(messages: RpcOutputs["focus"]["localHistory"]): Exchange[] {
   const exchanges: Exchange[] = [];
-  for (const { role, content, ...rest } of messages) {
+  for (const { role, content, error = "(no reply — request failed)", ...rest } of messages) {
     const last = exchanges.at(-1);
-    if (role === "user")
-      exchanges.push({ q: content, a: "(no reply — request failed)", error: true, ...rest });
+    if (role === "user") exchanges.push({ q: content, a: error, error: true, ...rest });
     else if (last) Object.assign(last, { a: content, error: false });
   }
   return exchanges;
