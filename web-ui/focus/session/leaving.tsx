@@ -101,6 +101,7 @@ function UnsavedSessionDialog({ session, onClose, onExit }: UnsavedSessionDialog
           <Button
             type="button"
             variant="primary"
+            autoFocus
             disabled={isBusy}
             onClick={() => void exitAfter(saveSession(id))}
           >

@@ -33,7 +33,7 @@ export function UnsavedFilesDialog({ paths, onSave, onDiscard, onCancel }: Unsav
           <Button type="button" variant="danger" disabled={isSaving} onClick={onDiscard}>
             Discard
           </Button>
-          <Button type="button" variant="primary" disabled={isSaving} onClick={() => void save()}>
+          <Button type="button" variant="primary" autoFocus disabled={isSaving} onClick={() => void save()}>
             {isSaving ? "Saving…" : isOne ? "Save" : "Save all"}
           </Button>
         </>

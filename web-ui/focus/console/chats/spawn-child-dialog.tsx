@@ -30,6 +30,7 @@ export function SpawnChildDialog({ session, onClose, onAdded }: SpawnChildDialog
         <Button
           type="button"
           variant="primary"
+          autoFocus
           disabled={add.isBusy}
           onClick={() =>
             add.run({ sessionId, model }, ({ children }) => {
