@@ -168,6 +168,9 @@ it("shows requests without review links, and explains what is missing without a 
   const alone = await openReviews({ hasCloud: false });
   const other = await openTab(alone.url);
   await other.getByText("Cloud sync is not configured.").first().waitFor();
+  await button(other, "Site").click();
+  await other.getByText("Cloud sync is not configured.").waitFor();
+  expect(await button(other, "Register a site").count()).toBe(0);
 });
 
 it("keeps showing a request while the user replies, even if a colleague closes it", async () => {
