@@ -5,7 +5,7 @@ import { getCardAssetsDir } from "../../store/paths.js";
 import { NOT_CONNECTED } from "../gmail/gmail-errors.js";
 import { readCredentials } from "../mail/google-credentials.js";
 import { getMailProvider } from "../mail/mail-provider.js";
-import { readInlineImages, saveInlineImages } from "./inline-images.js";
+import { imagesOf, readImages, saveInlineImages } from "./inline-images.js";
 
 /** Downloads the pictures of the mail that a card came from, and saves them with the card. */
 export async function attachImagesToCard(
@@ -24,10 +24,11 @@ export async function attachImagesToCard(
   }
   try {
     const provider = getMailProvider(ctx.config);
-    const { inlineImages, error } = await provider.getThreadBody(messageId);
-    if (error) throw new Error(error);
-    const images = await readInlineImages(inlineImages, (id) => provider.getAttachmentBytes(messageId, id));
-    if (images.length === 0 && inlineImages.some(({ attachmentId }) => attachmentId)) {
+    const mail = await provider.getThreadBody(messageId);
+    if (mail.error) throw new Error(mail.error);
+    const found = imagesOf(mail);
+    const images = await readImages(found, (id) => provider.getAttachmentBytes(messageId, id));
+    if (images.length === 0 && found.some(({ attachmentId }) => attachmentId)) {
       throw new Error("Gmail did not hand over the images of that email. Try again.");
     }
     await saveInlineImages(getCardAssetsDir(board.slug, cardId), images);

@@ -7,7 +7,7 @@ import { getCardAssetsDir } from "../../store/paths.js";
 import { buildEmailCardDraft, type EmailAction } from "../gmail/email-card.js";
 import { labelImported } from "../gmail/gmail-procedures.js";
 import { getMailProvider } from "../mail/mail-provider.js";
-import { readInlineImages, saveInlineImages } from "./inline-images.js";
+import { imagesOf, readImages, saveInlineImages } from "./inline-images.js";
 import { noteMailCard } from "./note-mail-card.js";
 
 type CardSettings = Pick<
@@ -58,7 +58,8 @@ export async function convertThreadToCard(
   const { projectSlug: slug, threadId, messageId = threadId, from, subject, snippet, receivedAt } = input;
   const provider = getMailProvider(ctx.config);
   const { body, inlineImages, attachments, error } = await provider.getThreadBody(messageId);
-  const pictures = await readInlineImages(inlineImages, (id) => provider.getAttachmentBytes(messageId, id));
+  const images = imagesOf({ inlineImages, attachments });
+  const pictures = await readImages(images, (id) => provider.getAttachmentBytes(messageId, id));
   const isSaved = (id: string) => pictures.some(({ attachmentId }) => attachmentId === id);
   const mail = {
     messageId,

@@ -1,6 +1,6 @@
 import { extname, join } from "node:path";
 import { plainFileName } from "../../../common/file-name.js";
-import type { InlineImage } from "../../../common/mail/inbox.js";
+import type { InlineImage, MailBody } from "../../../common/mail/inbox.js";
 import { replaceFile } from "../../lib/atomic-write.js";
 import { ensureDir } from "../../store/json-file.js";
 
@@ -10,9 +10,26 @@ export interface ReadImage {
   bytes: Uint8Array;
 }
 
-/** Reads the pictures inside a mail. Leaves out pictures that can't be read, because the mail's text matters more. */
-export async function readInlineImages(
-  images: readonly InlineImage[],
+type MailImage = Pick<InlineImage, "attachmentId" | "filename" | "mimeType">;
+
+/**
+ * Returns the pictures inside a mail and those attached to it. Which of the two a photo is depends on the sender's mail
+ * program.
+ */
+export function imagesOf({
+  inlineImages,
+  attachments,
+}: Pick<MailBody, "inlineImages" | "attachments">): MailImage[] {
+  const inline = new Set(inlineImages.map(({ attachmentId }) => attachmentId));
+  const attached = attachments.filter(
+    ({ attachmentId, mimeType }) => /^image\//i.test(mimeType) && !inline.has(attachmentId),
+  );
+  return [...inlineImages, ...attached];
+}
+
+/** Reads the pictures of a mail. Leaves out pictures that can't be read, because the mail's text matters more. */
+export async function readImages(
+  images: readonly MailImage[],
   readBytes: (attachmentId: string) => Promise<Uint8Array>,
 ): Promise<ReadImage[]> {
   const read: ReadImage[] = [];
