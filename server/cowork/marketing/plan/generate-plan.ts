@@ -1,7 +1,7 @@
 import type { MarketingIntake } from "../../../../common/cowork/plans/schemas.js";
 import { isObject, type JsonObject } from "../../../../common/json.js";
 import type { ClientBrand } from "../../../../common/records/brand.js";
-import { answerOf } from "../../../agents/agent/claude-answer.js";
+import { answerOf, claudeAnswer } from "../../../agents/agent/claude-answer.js";
 import { extractJson, runHeadlessClaude } from "../../../agents/agent/headless-claude.js";
 import { WRITING_MODEL } from "../../../agents/text-jobs/enhance-cowork-prompt.js";
 import { log } from "../../../lib/log.js";
@@ -32,6 +32,11 @@ export async function generateMarketingPlan(
       ...(cwd && { cwd, appSkills: true }),
     });
     if (ctx.isClosing) return null;
+    const end = claudeAnswer(run);
+    if (end.reason !== undefined && !end.isOwnWords && attempt < ATTEMPTS) {
+      log("coworker.generateMarketingPlan", `no answer (attempt ${attempt}): ${end.reason}`, "error");
+      continue;
+    }
     // This throws if the agent refuses, for example because a limit is reached. Trying again wouldn't help.
     const plan = extractJson(answerOf(run));
     if (isPlan(plan)) return completed(plan, intake);

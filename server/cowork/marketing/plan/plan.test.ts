@@ -78,13 +78,16 @@ it("gives up after three answers without a plan", async () => {
   expect(starts()).toBe(3);
 });
 
-it("reports why Claude refuses, and asks it only once", async () => {
-  steerAgent(sandbox.agentDir, { printAnswers: [{ fail: "You've hit your limit · resets 3pm" }] });
+it.each([
+  ["refuses, and asks it only once", { fail: "You've hit your limit" }, 1, "You've hit your limit"],
+  ["crashes, but tries again first", { stdout: "", stderr: "Broken pipe", exitCode: 1 }, 3, "Broken pipe"],
+])("reports why Claude %s", async (_, answer, runs, reason) => {
+  steerAgent(sandbox.agentDir, { printAnswers: [answer] });
   const { id } = await createAppCaller(ctx).coworker.runMarketingPlan(intake);
   await settled(id);
-  const error = "Claude could not answer: You've hit your limit · resets 3pm";
+  const error = `Claude could not answer: ${reason}`;
   expect(await stored(id)).toMatchObject({ status: "failed", error });
-  expect(starts()).toBe(1);
+  expect(starts()).toBe(runs);
 });
 
 it("starts no further agent once the server stops", async () => {
