@@ -79,6 +79,14 @@ describe("the audit of conversion actions", () => {
     ["a step that bidding buys", [["Add to cart", "Primary", "Cart", 5]], ["step-as-conversion"]],
     ["a step as Analytics writes it", [["shop (web) add_to_cart", "Primary", "", 5]], ["step-as-conversion"]],
     [
+      "sales in a goal of Google Ads",
+      [
+        ["Shop order", "Primary", "Purchases", 5],
+        ["Checkout done", "Primary", "Purchases", 5],
+      ],
+      ["double-counted-outcome"],
+    ],
+    [
       "sales as Analytics writes them",
       [
         ["web_purchase", "Primary", "Other", 5],

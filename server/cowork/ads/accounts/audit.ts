@@ -2,7 +2,8 @@ import type { ConversionAction, ConversionFinding } from "../../../../common/ads
 
 const STEP =
   /\b(?:page\s?views?|view\s?items?|view\s?contents?|website\s?visits?|scrolls?|sessions?|search(?:es)?|add\s?to\s?cart|begin\s?checkout|add\s?payment)\b/i;
-const OUTCOME = /\b(?:purchase|lead|submit|sign\s?up|subscribe|booking)\b/i;
+/** Google Ads names its goals in the plural, such as "Purchases". */
+const OUTCOME = /\b(?:purchase|lead|submit|sign\s?up|subscribe|booking)s?\b/i;
 
 /**
  * A step, such as adding to the cart, dominates the reported rates if it has more than this many times the conversions
