@@ -467,6 +467,9 @@ describe("a proposal", () => {
     const landingUrl = "https://pages.example/spring";
     await coworker.setPortalLanding({ itemId, landingUrl });
     expect(await isBehind()).toBe(true);
+    await coworker.setPortalLanding({ itemId, landingUrl: "" });
+    expect(await isBehind()).toBe(false);
+    await coworker.setPortalLanding({ itemId, landingUrl });
     await publish();
     expect(await isBehind()).toBe(false);
     await write(offer("$1,600"));
@@ -495,7 +498,7 @@ describe("a proposal", () => {
     await expect(coworker.professionalizeProposal({ itemId: await addPlan() })).rejects.toThrow(
       "No proposal draft to professionalize. Fill the intake first.",
     );
-    await expect(coworker.setPortalLanding({ itemId, landingUrl: "" })).rejects.toThrow(
+    await expect(coworker.setPortalLanding({ itemId, landingUrl: "/plan" })).rejects.toThrow(
       "Landing URL must be an http(s) URL.",
     );
   });

@@ -48,7 +48,7 @@ export function PortalBox({ itemId, plan, choices, hasDeck, formerClient }: Port
         text={builderTexts(itemId).landing}
         onSave={async (landingUrl) => {
           await saveLanding(itemId, landingUrl);
-          showToast("Landing URL saved", "success");
+          showToast(landingUrl ? "Landing URL saved" : "Landing URL removed", "success");
         }}
       />
       {hasDeck && (

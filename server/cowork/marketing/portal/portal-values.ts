@@ -5,12 +5,13 @@ import { extendOutput, requirePlanItem, requireReadyItem } from "../plan-item.js
 
 type Context = Pick<CoworkContext, "getCoworkerStore">;
 
+/** Sets the landing page that the client sees. An empty address removes it. */
 export async function setPortalLanding(
   ctx: Context,
   { itemId, landingUrl }: { itemId: string; landingUrl: string },
 ): Promise<{ ok: true }> {
   const address = webAddress(landingUrl);
-  if (!address) throw new RpcError("BAD_REQUEST", "Landing URL must be an http(s) URL.");
+  if (landingUrl.trim() && !address) throw new RpcError("BAD_REQUEST", "Landing URL must be an http(s) URL.");
   await requirePlanItem(ctx, itemId);
   await extendOutput(ctx, itemId, { landingUrl: address });
   return { ok: true };
