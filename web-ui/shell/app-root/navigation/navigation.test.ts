@@ -120,6 +120,8 @@ it("toggles between the board and one other view", () => {
   expect(toggleSubView(at({ subView: "scope" }), "git").subView).toBe("board");
   const scope = toggleSubView(at({ scopeTab: "out-of-scope" }), "scope");
   expect(scope).toMatchObject({ subView: "scope", scopeTab: null });
+  expect(toggleSubView(at({ card: "1" }), "git")).toMatchObject({ card: null, subView: "git" });
+  expect(toggleSubView(at({ mode: "lab", card: "1" }), "git").card).toBe("1");
 });
 
 it("shows a card's branch in the Git screen, and the current branch the next time", () => {

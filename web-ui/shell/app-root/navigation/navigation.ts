@@ -108,7 +108,9 @@ export function showTerminalOf(
 
 export function toggleSubView(at: Navigation, subView: SubView): Navigation {
   const next = at.subView === "board" ? subView : "board";
-  return { ...at, subView: next, scopeTab: subView === "scope" ? null : at.scopeTab, gitBranch: null };
+  // Close an open card, because it covers the view. On other screens, the key must not close it unseen.
+  const card = at.mode === "dev" ? null : at.card;
+  return { ...at, card, subView: next, scopeTab: subView === "scope" ? null : at.scopeTab, gitBranch: null };
 }
 
 export function showBranch(at: Navigation, gitBranch: string): Navigation {
