@@ -197,6 +197,23 @@ it("approves submissions one after the other by keyboard, and creates a card fro
   expect(data.suggestions[0]?.state).toBe("accepted");
 });
 
+it("shows what the filters of the memory and the cards leave", async () => {
+  const { page, data } = await open();
+  data.entries = data.entries.filter(({ scope, type }) => scope === "project" || type === "fact");
+  await button(page, "Memory").click();
+  await page.getByRole("heading", { name: "Waiting for review" }).waitFor();
+  await button(page, "gotcha").click();
+  await page.getByRole("heading", { name: "Waiting for review" }).waitFor({ state: "hidden" });
+  await button(page, "org").click();
+  await page.getByText("No matches.").waitFor();
+
+  await openFromMore(page, "Admin");
+  await button(page, "Cards").click();
+  await page.getByText("No measured card time yet").waitFor();
+  await page.getByLabel("Project slug").fill("sho");
+  await page.getByText("No cards match.").waitFor();
+});
+
 it("restores an unfinished edit after the user visits another tab", async () => {
   const { page } = await open();
   await openFromMore(page, "Settings");

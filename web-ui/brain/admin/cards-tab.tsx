@@ -61,7 +61,11 @@ export function CardsTab({ days, onDaysChange }: PeriodProps) {
             columns={columns}
             rows={cards}
             keyOf={({ taskId, projectSlug: slug }) => `${slug} ${taskId}`}
-            empty="No measured card time yet — time appears as sessions end."
+            empty={
+              member || projectSlug
+                ? "No cards match."
+                : "No measured card time yet — time appears as sessions end."
+            }
           />
         )}
       </ReadState>

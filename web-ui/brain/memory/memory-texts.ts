@@ -38,7 +38,8 @@ function durationText(minutes: number): string {
   return hours < 24 ? counted(hours, "hour") : counted(Math.floor(hours / 24), "day");
 }
 
-export function memoryEmptyText(syncState: MemorySyncState, pending: number, isSearching: boolean): string {
+/** `isNarrowed` is whether a search or a filter may have left out entries. */
+export function memoryEmptyText(syncState: MemorySyncState, pending: number, isNarrowed: boolean): string {
   if (syncState === "cloud-disabled")
     return "Cloud sync is off, so there is no team memory to read. Turn it on in Settings → Connections → Voxbury.";
   if (syncState === "project-not-synced")
@@ -47,7 +48,7 @@ export function memoryEmptyText(syncState: MemorySyncState, pending: number, isS
     const verb = pending === 1 ? "is" : "are";
     return `${counted(pending, "session")} ${verb} still being distilled into memories, so results may be incomplete.`;
   }
-  return isSearching ? "No matches." : "No memories yet for this project.";
+  return isNarrowed ? "No matches." : "No memories yet for this project.";
 }
 
 export function memoryTags({ tags }: Pick<MemoryEntry, "tags">): string[] {

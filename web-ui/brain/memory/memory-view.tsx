@@ -117,8 +117,8 @@ export function MemoryView({ slug, onBack }: MemoryViewProps) {
         )}
         {isLoading && <p className="text-muted">Loading…</p>}
         <BacklogNotice slug={slug} />
-        {/* Hidden during a search, because a dozen entries would push the results out of sight. */}
-        <div className={isSearching ? "hidden" : "contents"}>
+        {/* Hidden during a search or with a filter, because a dozen entries would push the results out of sight. */}
+        <div className={isSearching || isFiltered ? "hidden" : "contents"}>
           <MemoryReviewQueue />
         </div>
         {pinned.length > 0 && <Entries title="Pinned">{pinned.map(cardOf)}</Entries>}
@@ -130,7 +130,9 @@ export function MemoryView({ slug, onBack }: MemoryViewProps) {
         {active.error && <Failure>{`Couldn't load memory. ${readFailureText(active.error)}`}</Failure>}
         {kept.length === 0 && !isLoading && !active.error && (
           <EmptyList>
-            <CloudOff>{memoryEmptyText(syncState, backlog?.pending ?? 0, isSearching)}</CloudOff>
+            <CloudOff>
+              {memoryEmptyText(syncState, backlog?.pending ?? 0, isSearching || source.length > 0)}
+            </CloudOff>
           </EmptyList>
         )}
       </ScreenColumn>
