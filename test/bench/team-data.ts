@@ -233,18 +233,17 @@ function handleUsage(cloud: TeamCloud, { users, suggestions }: TeamData): void {
     json: { hoursPerTask: 2, hourlyRateUsd: 80, planCostPerSeatUsd: 100, planSeats: null },
   }));
   cloud.handle("GET /api/insights/spend", () => ({ json: { rows: [] } }));
-  cloud.handle("GET /api/admin/audit", () => ({
-    json: {
-      events: users.map(({ name }, index) => ({
-        ...{ id: `a${index}`, occurredAt: at(index), member: name, kind: pick(["push", "merge"], index) },
-        ...{
-          project: "shop",
-          subject: pick(titles, index),
-          detail: { branch: "main", ok: index !== 2, remote: "origin" },
-        },
-      })),
-    },
-  }));
+  cloud.handle("GET /api/admin/audit", ({ query: { member: wanted } }) => {
+    const events = users.map(({ name }, index) => ({
+      ...{ id: `a${index}`, occurredAt: at(index), member: name, kind: pick(["push", "merge"], index) },
+      ...{
+        project: "shop",
+        subject: pick(titles, index),
+        detail: { branch: "main", ok: index !== 2, remote: "origin" },
+      },
+    }));
+    return { json: { events: events.filter((event) => !wanted || event.member === wanted) } };
+  });
   cloud.handle("GET /api/suggestions", () => ({
     json: { suggestions, lastRunAt: at(2), costHidden: false },
   }));

@@ -197,7 +197,7 @@ it("approves submissions one after the other by keyboard, and creates a card fro
   expect(data.suggestions[0]?.state).toBe("accepted");
 });
 
-it("shows what the filters of the memory and the cards leave", async () => {
+it("shows what the filters of the memory, the cards and the audit log leave, and offers every member", async () => {
   const { page, data } = await open();
   data.entries = data.entries.filter(({ scope, type }) => scope === "project" || type === "fact");
   await button(page, "Memory").click();
@@ -212,6 +212,15 @@ it("shows what the filters of the memory and the cards leave", async () => {
   await page.getByText("No measured card time yet").waitFor();
   await page.getByLabel("Project slug").fill("sho");
   await page.getByText("No cards match.").waitFor();
+
+  await button(page, "Audit").click();
+  await page.getByText("12 events").waitFor();
+  for (const name of ["Bo 1", "Eve 4"]) {
+    await page.getByRole("combobox", { name: "Audit member" }).click();
+    await page.getByRole("option", { name, exact: true }).click();
+    await page.getByText("1 event", { exact: true }).waitFor();
+    await page.getByRole("cell", { name, exact: true }).waitFor();
+  }
 });
 
 it("restores an unfinished edit after the user visits another tab", async () => {

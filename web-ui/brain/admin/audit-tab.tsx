@@ -53,12 +53,13 @@ export function AuditTab() {
   const [days, setDays] = useState(30);
   const [kind, setKind] = useState<AuditKind | null>(null);
   const [member, setMember] = useState("");
-  const query = rpc.usage.audit.useQuery(
-    { days, kind: kind ?? undefined, member: member || undefined },
-    cloudRead,
-  );
+  const filter = { days, kind: kind ?? undefined };
+  const query = rpc.usage.audit.useQuery({ ...filter, member: member || undefined }, cloudRead);
   const events = query.data?.events ?? [];
-  const members = [...new Set(events.map((event) => event.member))].sort();
+  // Offer everybody, not only the chosen member, so that the admin can switch from one member to the next.
+  const everybody =
+    rpc.usage.audit.useQuery({ ...filter, member: undefined }, cloudRead).data?.events ?? events;
+  const members = [...new Set(everybody.map((event) => event.member))].sort();
   const listed = member && !members.includes(member) ? [member, ...members] : members;
   return (
     <>
