@@ -5,7 +5,7 @@ import { useWidth } from "./use-width.js";
 
 const AXIS_PX = 56;
 const FOOT_PX = 40;
-const TOP_PX = 12;
+const TOP_PX = 28;
 /** Leaves room for the name of a person at the right edge. */
 const RIGHT_PX = 120;
 const NAME_HEIGHT_PX = 14;
@@ -77,6 +77,9 @@ export function HoursTokensChart({ data, height = 340 }: HoursTokensChartProps) 
               </text>
             </g>
           ))}
+          <text x={AXIS_PX - 8} y={10} textAnchor="end" fill="var(--text-color-muted)">
+            Tokens
+          </text>
           <text
             x={AXIS_PX + inner.width / 2}
             y={height - 4}
