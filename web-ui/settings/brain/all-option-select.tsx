@@ -19,7 +19,7 @@ export function AllOptionSelect(props: AllOptionSelectProps) {
   return (
     <SearchableSelect
       aria-label={label}
-      className="w-44!"
+      className="w-52!"
       value={value ?? ALL}
       options={[{ value: ALL, label: all }, ...options]}
       placeholder={all}
