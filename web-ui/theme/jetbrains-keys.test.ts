@@ -50,3 +50,12 @@ it.each([
   expect(editor.press(key)).toBe(true);
   expect(editor.state.doc.toString()).toBe(expected);
 });
+
+it("puts the caret into a new block comment, and removes the comment again", () => {
+  const editor = editorOf("a;", 0);
+  editor.press("Mod-Shift-/");
+  const { head } = editor.state.selection.main;
+  expect([editor.state.sliceDoc(0, head), editor.state.sliceDoc(head)]).toEqual(["/* ", " */a;"]);
+  editor.press("Mod-Shift-/");
+  expect(editor.state.doc.toString()).toBe("a;");
+});

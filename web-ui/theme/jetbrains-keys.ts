@@ -96,11 +96,32 @@ const joinLines: Command = ({ state, dispatch }) => {
   return true;
 };
 
+/**
+ * Without a selection, moves the caret into the new comment. The library leaves it in front, where the next press would
+ * add another comment instead of removing this one.
+ */
+const toggleBlock: Command = ({ state, dispatch }) =>
+  toggleBlockComment({
+    state,
+    dispatch(transaction: Transaction) {
+      const { changes } = transaction;
+      const carets: number[] = [];
+      changes.iterChanges((_from, _to, from, _end, inserted) => {
+        const gap = inserted.toString().indexOf("  ");
+        if (gap >= 0) carets.push(from + gap + 1);
+      });
+      const [anchor] = carets;
+      const isAtCaret = state.selection.ranges.length === 1 && state.selection.main.empty;
+      if (!isAtCaret || anchor === undefined) dispatch(transaction);
+      else dispatch(state.update({ changes, selection: { anchor }, scrollIntoView: true }));
+    },
+  });
+
 const bindings: readonly [key: string, run: Command][] = [
   ["Mod-d", copyLineDown],
   ["Mod-y", deleteLine],
   ["Mod-/", toggleLineComment],
-  ["Mod-Shift-/", toggleBlockComment],
+  ["Mod-Shift-/", toggleBlock],
   ["Alt-Shift-ArrowUp", moveLineUp],
   ["Mod-Shift-ArrowUp", moveLineUp],
   ["Alt-Shift-ArrowDown", moveLineDown],
