@@ -212,6 +212,11 @@ it("shows what the filters of the memory, the cards and the audit log leave, and
   await page.getByText("No measured card time yet").waitFor();
   await page.getByLabel("Project slug").fill("sho");
   await page.getByText("No cards match.").waitFor();
+  await button(page, "Per-user").click();
+  await page.getByRole("combobox", { name: "Member" }).click();
+  await page.getByPlaceholder("Type to filter...").fill("Zoe");
+  await page.getByText("No matches").waitFor();
+  await page.keyboard.press("Escape");
 
   await button(page, "Audit").click();
   await page.getByText("12 events").waitFor();

@@ -1,6 +1,5 @@
 import { skipToken } from "@tanstack/react-query";
 import { useState } from "react";
-import { emptyListText } from "../../kit/read-failure.js";
 import { cloudRead, rpc } from "../../kit/rpc.js";
 import { SearchableSelect } from "../../kit/searchable-select.js";
 import { ReadState } from "../../shell/read-state.js";
@@ -25,7 +24,7 @@ export function UserTab({ days, onDaysChange }: PeriodProps) {
           value={tokenHash}
           options={members.map((member) => ({ value: member.tokenHash, label: member.name }))}
           placeholder="Choose a member"
-          emptyLabel={emptyListText(engagement, "No users yet")}
+          emptyLabel="No matches"
           clearable={false}
           disabled={members.length === 0}
           onChange={pick}
