@@ -228,6 +228,20 @@ it("shows what the filters of the memory, the cards and the audit log leave, and
   }
 });
 
+it("loads the memory again after the cloud has failed", async () => {
+  const { page, cloud } = await open();
+  expectPageError(page, /503/);
+  const list = "GET /api/projects/*/memory/list";
+  cloud.replace(list, { status: 503, json: { error: "Down for maintenance" } });
+  await button(page, "Memory").click();
+  await page.getByText("Couldn't load memory. Down for maintenance").waitFor();
+  expect(await page.getByRole("heading", { name: "Waiting for review" }).isVisible()).toBe(false);
+  cloud.replace(list, { json: { memories: [] } });
+  await button(page, "Try again").click();
+  await page.getByText("No memories yet for this project.").waitFor();
+  await page.getByRole("heading", { name: "Waiting for review" }).waitFor();
+});
+
 it("restores an unfinished edit after the user visits another tab", async () => {
   const { page } = await open();
   await openFromMore(page, "Settings");

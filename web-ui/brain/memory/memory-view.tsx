@@ -3,9 +3,7 @@ import { type ReactNode, useCallback, useState } from "react";
 import type { MemoryEntry } from "../../../common/records/memory.js";
 import { Button } from "../../kit/button.js";
 import { EmptyList } from "../../kit/empty-list.js";
-import { Failure } from "../../kit/failure.js";
 import { Pills } from "../../kit/pills.js";
-import { readFailureText } from "../../kit/read-failure.js";
 import { cloudRead, longCall, rpc, server } from "../../kit/rpc.js";
 import { ScreenColumn } from "../../kit/screen-column.js";
 import { HeaderSearch, ScreenHeader } from "../../kit/screen-header.js";
@@ -13,6 +11,7 @@ import { SearchInput } from "../../kit/search-input.js";
 import { showToast } from "../../kit/toast-store.js";
 import { CloudOff } from "../../shell/cloud-off.js";
 import { pageCache } from "../../shell/page-cache.js";
+import { ReadState } from "../../shell/read-state.js";
 import { useSettled } from "../../shell/use-settled.js";
 import { BacklogNotice, useMemoryBacklog } from "./backlog-notice.js";
 import { MemoryCard } from "./memory-card.js";
@@ -117,8 +116,9 @@ export function MemoryView({ slug, onBack }: MemoryViewProps) {
         )}
         {isLoading && <p className="text-muted">Loading…</p>}
         <BacklogNotice slug={slug} />
-        {/* Hidden during a search or with a filter, because a dozen entries would push the results out of sight. */}
-        <div className={isSearching || isFiltered ? "hidden" : "contents"}>
+        {/* Hidden during a search or with a filter, because a dozen entries would push the results out of sight. Also
+            hidden if the cloud fails, because one message about that is enough. */}
+        <div className={isSearching || isFiltered || active.isLoadingError ? "hidden" : "contents"}>
           <MemoryReviewQueue />
         </div>
         {pinned.length > 0 && <Entries title="Pinned">{pinned.map(cardOf)}</Entries>}
@@ -127,7 +127,15 @@ export function MemoryView({ slug, onBack }: MemoryViewProps) {
             {others.map(cardOf)}
           </Entries>
         )}
-        {active.error && <Failure>{`Couldn't load memory. ${readFailureText(active.error)}`}</Failure>}
+        {active.error && (
+          <ReadState<unknown>
+            query={active}
+            failure={(reason) => `Couldn't load memory. ${reason}`}
+            onRetry={() => void pageCache.memory.pending.invalidate()}
+          >
+            {() => null}
+          </ReadState>
+        )}
         {kept.length === 0 && !isLoading && !active.error && (
           <EmptyList>
             <CloudOff>
