@@ -249,13 +249,15 @@ it("merges as usual if the host doesn't answer", async () => {
 });
 
 it.each([
-  ["nothing since", 5_000, false],
-  ["a later commit", -5_000, true],
+  ["nothing since", 5_000, false, []],
+  ["nothing since, but the agent switched to another branch", 5_000, false, ["-b", "idea"]],
+  ["a later commit", -5_000, true, []],
 ])(
   "retargets other cards or reports later work if a card is only moved to Done after its pull request was merged: %s",
-  async (_, ms, isTold) => {
+  async (_, ms, isTold, target) => {
     const head = await commit(card.workspace, { "a.txt": "mine\n" });
     await git(card.workspace, "push", "--quiet", "-u", "origin", "HEAD");
+    await git(card.workspace, "checkout", "--quiet", ...target);
     await squash(`plenara/${card.id}`, { "a.txt": "reviewed\n" });
     answer("MERGED", head);
     const now = vi.spyOn(Date, "now").mockReturnValue(Date.now() + ms);

@@ -11,6 +11,7 @@ import {
   describeBranchMoved,
   type HeadCheckEntry,
   moveBranchToHead,
+  sampleCommits,
 } from "../git/worktree-head.js";
 import type { ApproveOptions } from "./approve-options.js";
 import { type CardRepository, type CardWork, withWorktree } from "./card-work.js";
@@ -62,13 +63,14 @@ async function checkHead(
   const entry = { dir: worktree, repo, branch, base: null, pinned: baseRef === DESIGN_BASE_BRANCH };
   try {
     const check = await checkWorktreeHead(worktree, branch, null);
-    if (check.state === "onBranch") return { ...entry, check };
-    if (check.state === "behind" && !check.branchMissing && check.commits.total === 0)
-      return { ...entry, check, isAtBranch: true };
+    if (check.state !== "behind") return { ...entry, check };
+    if (!check.branchMissing && check.commits.total === 0) return { ...entry, check, isAtBranch: true };
     const base = await findBase(repoPath, baseRef);
     const [ref] = base?.refs ?? [];
     if (!base || !ref) return { ...entry, check };
-    return { ...entry, base: base.name, check: await checkWorktreeHead(worktree, branch, ref) };
+    // Also list the branch's own commits, because completing the card merges them as well.
+    const commits = await sampleCommits(worktree, [check.headSha, "--not", ref]);
+    return { ...entry, base: base.name, check: { ...check, commits } };
   } catch (error) {
     if (error instanceof FolderNotTrustedError) throw error;
     const reason = firstLine(errorMessage(error)) ?? "git gave no reason";
