@@ -1,3 +1,5 @@
+import { posix } from "node:path";
+
 /** Splits a list such as "*.md, src/{a,b}/**" into globs. A glob without a folder matches at any depth. */
 export function splitGlobList(text: string | undefined): string[] {
   const pieces: string[] = [""];
@@ -16,7 +18,7 @@ export function splitGlobList(text: string | undefined): string[] {
 
 /** Adds the contents of folders to a list of globs, because users type "src" for everything in it. */
 export function withFolderContents(globs: readonly string[]): string[] {
-  return globs.flatMap((glob) => (/\*[^/]*$/.test(glob) ? [glob] : [glob, `${glob.replace(/\/$/, "")}/**`]));
+  return globs.flatMap((glob) => (/\*[^/]*$/.test(glob) ? [glob] : [glob, posix.join(glob, "**")]));
 }
 
 /** Converts a glob to a regular expression for whole relative paths. */

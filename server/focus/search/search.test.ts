@@ -63,6 +63,7 @@ describe.each(engines)("the engine %s", (engine) => {
     ["src/{a,b}.*, none", ["src/b.md:1 6,11"]],
     ["src", ["src/b.md:1 6,11"]],
     ["./src/", ["src/b.md:1 6,11"]],
+    ["./", ["keep.log:1 0,5", "src/b.md:1 6,11"]],
   ])("searches %s without ignored files", async (include, expected) => {
     expect(await linesOf("world", { include })).toEqual(expected);
   });
