@@ -19,7 +19,6 @@ beforeEach(() => {
 });
 
 const slug = "shop";
-const gmail = "Gmail is not connected. Connect it in Settings → Connections → Integrations.";
 const file = { id: "f", name: "Logo", mimeType: "image/png" };
 const time = { hours: 1, minutes: 0, description: "Work", date: "2024-03-05" };
 const entry = {
@@ -105,7 +104,7 @@ describe("with nothing connected", () => {
       loginRequired: false,
       profileDir: `${sandbox.dataDir}/chrome-gmail-profile`,
       downloadedPaths: [],
-      errors: [gmail],
+      errors: ["Gmail is not connected."],
     });
     const outside = app.gmail.downloadAttachments({ ...thread, threadId: ".." });
     await expect(outside).rejects.toMatchObject({ code: "BAD_REQUEST" });
@@ -176,7 +175,7 @@ describe("with nothing connected", () => {
   it("gmail.fetchUnread asks the user to sign in", async () => {
     await expect(app.gmail.fetchUnread({})).rejects.toMatchObject({
       code: "UNAUTHORIZED",
-      message: gmail,
+      message: "Gmail is not connected.",
     });
   });
 });
@@ -212,7 +211,7 @@ describe("inbox.attachImagesToCard", () => {
     const attach = (cardId: string) => app.inbox.attachImagesToCard({ slug, cardId });
     await expect(attach("none")).rejects.toMatchObject({ code: "NOT_FOUND", message: "Card not found" });
     await expect(attach(typed.id)).rejects.toThrow("That card did not come from an email.");
-    await expect(attach(mailed.id)).rejects.toThrow(gmail);
+    await expect(attach(mailed.id)).rejects.toThrow("Gmail is not connected.");
   });
 });
 

@@ -148,15 +148,14 @@ describe("From Email", () => {
   it("says where to connect Gmail, and reuses the card if its agent couldn't start", async () => {
     let starts = 0;
     const { site, page, dialog } = await openSource("From Email", {
-      "gmail.fetchUnread": () =>
-        refuse("UNAUTHORIZED", "Gmail is not connected. Connect it in Settings → Connections."),
+      "gmail.fetchUnread": () => refuse("UNAUTHORIZED", "Gmail is not connected."),
       "project.repoShape": () => ({ kind: "multi", repos: ["api"], branches: {}, defaults: {} }),
       "gmail.labelImported": () => ({ labelId: "l", labeled: 1, errors: [] }),
       "board.createCard": () => ({ id: "c1" }),
       "board.updateCard": () => ({ id: "c1" }),
       "session.start": () => (starts++ === 0 ? refuse("PRECONDITION_FAILED", "No agent here.") : {}),
     });
-    await dialog.getByRole("button", { name: "Settings → Connections" }).waitFor();
+    await dialog.getByRole("button", { name: "Settings → Connections → Integrations" }).waitFor();
     site.procedures.set("gmail.fetchUnread", () => unread(mail("a"), mail("b")));
     await dialog.getByRole("button", { name: "Refresh" }).click();
     const row = dialog.getByRole("listitem", { name: "[2026-01-02] Mail a" });

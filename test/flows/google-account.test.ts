@@ -126,7 +126,7 @@ it("connects an account, creates cards from its unread mails, and never sends a 
   await button(page, "Task ▾").click();
   await page.getByRole("menuitem", { name: "From Email" }).click();
   await button(page, "Refresh").click();
-  await page.getByText("Gmail access has lapsed. Reconnect Gmail in").waitFor();
+  await page.getByText("Gmail access has lapsed. Reconnect Gmail. Open").waitFor();
   await button(page, "Cancel").click();
   await openGmailOptions(page);
   await button(page, "Options of Gmail").click();

@@ -2,14 +2,11 @@ import { errorMessage } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import { GoogleAuthError } from "../mail/google-auth-error.js";
 
-export const NOT_CONNECTED = "Gmail is not connected. Connect it in Settings → Connections → Integrations.";
-const LAPSED = "Gmail access has lapsed. Reconnect Gmail in Settings → Connections → Integrations.";
-
 /** Explains to the user why Gmail gives no access. Null for any other failure. */
 export function gmailAuthMessage(error: unknown): string | null {
   if (!(error instanceof GoogleAuthError)) return null;
-  if (error.code === "not-connected") return NOT_CONNECTED;
-  return error.code === "reauth-required" ? LAPSED : null;
+  if (error.code === "not-connected") return "Gmail is not connected.";
+  return error.code === "reauth-required" ? "Gmail access has lapsed. Reconnect Gmail." : null;
 }
 
 export function toGmailRpcError(error: unknown): RpcError {

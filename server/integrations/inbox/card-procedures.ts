@@ -2,7 +2,6 @@ import type { AgentsContext } from "../../agents/context.js";
 import { errorMessage } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import { getCardAssetsDir } from "../../store/paths.js";
-import { NOT_CONNECTED } from "../gmail/gmail-errors.js";
 import { readCredentials } from "../mail/google-credentials.js";
 import { getMailProvider } from "../mail/mail-provider.js";
 import { imagesOf, readImages, saveInlineImages } from "./inline-images.js";
@@ -20,7 +19,10 @@ export async function attachImagesToCard(
     throw new RpcError("PRECONDITION_FAILED", "That card did not come from an email.");
   }
   if (!(await readCredentials())) {
-    throw new RpcError("PRECONDITION_FAILED", NOT_CONNECTED);
+    throw new RpcError(
+      "PRECONDITION_FAILED",
+      "Gmail is not connected. Connect it in Settings → Connections → Integrations.",
+    );
   }
   try {
     const provider = getMailProvider(ctx.config);

@@ -103,7 +103,7 @@ describe("the list", () => {
     dropAccessToken("google-token");
     await expect(box.app.inbox.list({})).rejects.toMatchObject({
       code: "UNAUTHORIZED",
-      message: "Gmail access has lapsed. Reconnect Gmail in Settings → Connections → Integrations.",
+      message: "Gmail access has lapsed. Reconnect Gmail.",
     });
     expect(await box.app.inbox.unreadCount()).toBeNull();
   });

@@ -3,6 +3,7 @@ import { errorSentence } from "../../kit/error-sentence.js";
 import { longCall, server } from "../../kit/rpc.js";
 import { showToast, withdrawToast } from "../../kit/toast-store.js";
 import { useIsShown } from "../../kit/use-is-shown.js";
+import { refusalCode } from "../../shell/refusal.js";
 import { type ImportStep, importMail } from "./import-mail.js";
 import { dropRow, isRowChanged, keepRow, keptRow } from "./mail-row-drafts.js";
 import { type MailRow, rowOf, titleOf } from "./mail-rows.js";
@@ -65,7 +66,8 @@ export function useMailImport({ slug, onClose, onCompleted }: Options) {
       setEmpty(drafts.length === 0);
     } catch (reason) {
       if (question.current !== own) return;
-      setError(errorSentence(reason));
+      const isSignedOut = refusalCode(reason) === "UNAUTHORIZED";
+      setError(errorSentence(reason) + (isSignedOut ? " Open Settings → Connections → Integrations." : ""));
     }
     setFetching(false);
   };
