@@ -6,7 +6,7 @@ it.each([
   ["acme.example:8443/shop?a=b.c", "https://acme.example:8443/shop?a=b.c"],
   ["http://acme.example", "http://acme.example"],
   ["acme", undefined],
-  ["ann@acme.example", undefined],
+  ["ann.lee@acme.example", undefined],
   ["no address. None", undefined],
 ])("reads the typed address %j as %j", (typed, address) => {
   expect(typedAddress.safeParse(typed).data).toBe(address);
