@@ -73,7 +73,7 @@ const BESIDE_THEIR_TOOL: readonly (readonly [file: string, names: RegExp])[] = [
 /** Matches every name that occurs in the list above. Most files have none of them, and one test for all is faster. */
 const OF_ANY_TOOL = new RegExp(BESIDE_THEIR_TOOL.map(([, names]) => names.source).join("|"));
 /** Files that nobody commits. Many projects forget to make git ignore them. */
-const LEFTOVER = /(?:^|\/)(?:\.DS_Store|Thumbs\.db|(?:__pycache__|\.playwright-mcp)\/.+)$/;
+const LEFTOVER = /(?:^|\/)(?:(?:\.DS_Store|Thumbs\.db)$|(?:__pycache__|\.playwright-mcp)\/)/;
 /** Tools put this file into a folder to mark it as a cache. */
 export const CACHE_MARK = "CACHEDIR.TAG";
 

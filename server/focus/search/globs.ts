@@ -18,7 +18,9 @@ export function splitGlobList(text: string | undefined): string[] {
 
 /** Adds the contents of folders to a list of globs, because users type "src" for everything in it. */
 export function withFolderContents(globs: readonly string[]): string[] {
-  return globs.flatMap((glob) => (/\*[^/]*$/.test(glob) ? [glob] : [glob, posix.join(glob, "**")]));
+  return globs.flatMap((glob) =>
+    glob.split("/").at(-1)?.includes("*") ? [glob] : [glob, posix.join(glob, "**")],
+  );
 }
 
 /** Converts a glob to a regular expression for whole relative paths. */
