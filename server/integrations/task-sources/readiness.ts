@@ -65,25 +65,18 @@ function readinessOf(isReady: boolean | null, ready: string, unready: string, re
   return isReady ? { ok: true, label: ready } : { ok: false, label: unready, remedy };
 }
 
-const LAPSED: Readiness = {
-  ok: false,
-  label: "Signed out by Google",
-  remedy: "Reconnect your Google account in Options.",
-};
-
 export async function readiness({ teamwork }: Pick<AgentsContext, "teamwork">) {
   const found = await integrationReadiness({
     ghInstalled: () => isRepoToolInstalled("gh"),
     ghAuthed: () => isGhSignedIn(),
     glabInstalled: () => isRepoToolInstalled("glab"),
     teamworkConfigured: async () => (await teamwork.getTeamworkConfig()) !== null,
-    googleConnected: async () => (await readCredentials()) !== null,
+    googleConnected: async () => {
+      const credentials = await readCredentials();
+      return credentials !== null && !credentials.invalid;
+    },
   });
-  return {
-    ...found,
-    ...(found.teamwork.ok && { teamwork: await readinessOfKey() }),
-    ...(found.gmail.ok && (await readCredentials())?.invalid && { gmail: LAPSED }),
-  };
+  return found.teamwork.ok ? { ...found, teamwork: await readinessOfKey() } : found;
 }
 
 /** Checks the saved key with Teamwork, because a key is saved even if Teamwork refuses it. */
