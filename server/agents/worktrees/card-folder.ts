@@ -2,6 +2,7 @@ import { taskIdFromLabel } from "../../../common/worktree-label.js";
 import { entryExists } from "../../lib/file-there.js";
 import { clearSyncedFiles, conflictsDir } from "../memory/clear-synced-files.js";
 import { forgetPlaced } from "../memory/placed-files.js";
+import { findMentionedFiles } from "./find-mentioned-files.js";
 import { keepFiles } from "./keep-files.js";
 import { moveToRemoved, scheduleDeletion } from "./removed-worktrees.js";
 import { contentOf, openFilesOf } from "./worktree-content.js";
@@ -12,13 +13,13 @@ import { contentOf, openFilesOf } from "./worktree-content.js";
  */
 export async function removeEmptyCardFolder(cardFolder: string): Promise<string[]> {
   if (!(await entryExists(cardFolder))) return [];
-  const content = await contentOf(cardFolder);
+  const content = await contentOf(cardFolder, { mentionedFiles: await findMentionedFiles(cardFolder) });
   const left = openFilesOf(content);
   if (left.length > 0) return left;
   const cardId = taskIdFromLabel(cardFolder);
   await clearSyncedFiles(cardFolder, cardId);
   await keepFiles(cardFolder, content.copies, conflictsDir(cardId), (copy) => copy.replaceAll("/", "__"));
-  await scheduleDeletion(await moveToRemoved(cardFolder, cardId), cardId);
+  await scheduleDeletion(await moveToRemoved(cardFolder, cardId), cardId, content.ignored);
   await forgetPlaced(cardFolder);
   return [];
 }

@@ -7,6 +7,7 @@ import { getRemovedWorktreesDir } from "../../store/paths.js";
 import { agentProjectDir } from "../conversation/find-conversation.js";
 import { isThere, makeCard, write } from "../merging/card.fixture.js";
 import { placeFiles } from "../session/workspace-files.js";
+import { removeEmptyCardFolder } from "./card-folder.js";
 import { removeWorktree } from "./remove-worktree.js";
 import {
   clearRemovedWorktrees,
@@ -101,6 +102,15 @@ it("treats files that an agent mentioned in an answer as results, even among gen
   expect(await findKeptFiles("b2c3d")).toEqual([
     { path: join(getRemovedWorktreesDir(), "b2c3d"), files: results },
   ]);
+});
+
+it("keeps a screenshot that an agent mentioned next to the worktrees of several repositories", async () => {
+  const folder = join(fileSandbox().worktreeDir, "shop-b3c4d");
+  await write(folder, { ".playwright-mcp/cart.png": "", ".playwright-mcp/menu.png": "" });
+  const message = { role: "assistant", content: "The cart now looks like .playwright-mcp/cart.png" };
+  await write(await agentProjectDir(folder), { "1.jsonl": JSON.stringify({ type: "assistant", message }) });
+  expect(await removeEmptyCardFolder(folder)).toEqual([]);
+  expect(await findKeptFiles("b3c4d")).toMatchObject([{ files: [".playwright-mcp/cart.png"] }]);
 });
 
 it("keeps only the results of the oldest removed worktrees if all together take up too much space", async () => {
