@@ -99,11 +99,8 @@ function runningLine({ backgroundWork, latestActivity, needsInput, workspacePath
   if (backgroundWork && work) {
     return { text: work, tone: "running", title: backgroundWork.descriptions.join("\n") };
   }
-  if (!latestActivity) {
-    return needsInput
-      ? { text: "Waits for your answer", tone: "blocked" }
-      : { text: "Thinking...", tone: "running" };
-  }
+  if (needsInput) return { text: "Waits for your answer", tone: "blocked" };
+  if (!latestActivity) return { text: "Thinking...", tone: "running" };
   // Agents write the full path of a file. Remove the part that leads to the worktree, because it says nothing to the
   // user.
   const text = latestActivity.text.replaceAll(`${workspacePath}/`, "");
