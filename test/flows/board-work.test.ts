@@ -34,7 +34,7 @@ describe("a card", () => {
     await columnOf(page, "Review").getByRole("button", { name: "Complete" }).waitFor();
     await cardOf(page, "Add a file").focus();
     for (const key of ["Tab", "Enter"]) await page.keyboard.press(key);
-    await page.getByText("Merged into main.").waitFor();
+    await page.getByText("Pushed 'main' to origin.").waitFor();
     await soon(() => titlesIn(page, "Done")).toEqual(["Add a file"]);
     expect(await git(site.repo, "show", "main:a.txt")).toBe("hello");
 

@@ -32,7 +32,6 @@ const EXPECTED = [
   /^Completing this card [^.]*… /,
   // The user needs to know where the work is now, and whether it was pushed.
   /^Raise the price Merged into main, not pushed\.$/,
-  /^Name the colours Merged into main\.$/,
   /^Name the colours Pushed 'main' to origin\. /,
   // From now on, each completion affects the whole team, because it pushes.
   /^Completing a card on this computer pushes its base branch\. /,

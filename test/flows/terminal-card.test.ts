@@ -123,7 +123,7 @@ describe("the terminal on a card's screen", () => {
     expect(await site.card(id)).toMatchObject({ columnId: "in-progress" });
     await complete.click();
     await question.getByRole("button", { name: "Complete now" }).click();
-    await page.getByText("Merged into main.").waitFor();
+    await page.getByText("Pushed 'main' to origin.").waitFor();
     expect(await git(site.repo, "show", "main:README.md")).toBe("Half of it");
   });
 

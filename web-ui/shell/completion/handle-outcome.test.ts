@@ -146,7 +146,13 @@ it("says where the work was merged, unless there is more to report", async () =>
 
 it.each([
   ["a remote has the branch, and nobody pushes", "main", true, undefined, "Merged into main, not pushed."],
-  ["it was pushed", "main", true, { state: "pushed", branch: "main" } as const, "Merged into main."],
+  [
+    "another branch was pushed",
+    "main",
+    true,
+    { state: "pushed", branch: "dev" } as const,
+    "Merged into main.",
+  ],
   ["no remote has it", "main", null, undefined, "Merged into main."],
   ["another branch is checked out", "dev", true, undefined, "Merged into main."],
 ])("says where the work was merged if %s", async (_, branch, isSentUp, push, message) => {
@@ -156,6 +162,18 @@ it.each([
   showMergeNotice({ ok: true, merged: [{ branch: "main" }], ...(push && { push }) }, input);
   await vi.waitFor(() => expect(last()).toMatchObject({ message }));
   queryClient.removeQueries({ queryKey: status });
+  end();
+});
+
+it("reports a merge and its push in one notice", async () => {
+  const { shown, end } = open([]);
+  const merged: MergedWork[] = [{ branch: "main" }, { branch: "old", unmoved: "empty" }];
+  const result: ApproveResult = { ok: true, merged, push: { state: "pushed", branch: "main" } };
+  showPushNotice(result, input);
+  showMergeNotice(result, input);
+  showMergeNotice({ ok: true, merged: [{ branch: "dev" }] }, input);
+  await vi.waitFor(() => expect(shown()).toContain("Merged into dev."));
+  expect(shown()).toEqual([expect.stringContaining("Pushed 'main' to origin."), "Merged into dev."]);
   end();
 });
 

@@ -1,4 +1,4 @@
-import { describeMerge } from "../../../common/merged-work.js";
+import { describeMerge, type MergedWork } from "../../../common/merged-work.js";
 import { errorSentence } from "../../kit/error-sentence.js";
 import { showToast, type ToastAction, withdrawToast } from "../../kit/toast-store.js";
 import { aboutCard } from "../cards/about-card.js";
@@ -123,6 +123,11 @@ function describeMergeOf(
   { merged = [], push }: Extract<ApproveResult, { ok: true }>,
   { slug }: ApproveInput,
 ): string {
+  const arrived = merged.filter(({ unmoved }) => !unmoved);
+  const isPushed = ({ branch, request }: MergedWork) =>
+    push?.state === "pushed" && branch === push.branch && !request;
+  // The notice about the push names the branch.
+  if (arrived.length > 0 && arrived.every(isPushed)) return "";
   // If `isSentUp` is a boolean, the branch exists on a remote. The merge then still has to be pushed, unless the
   // completion has done that. The status is in the cache, because the navigation bar shows it.
   const here = pageCache.project.gitStatus.getData({ slug });
