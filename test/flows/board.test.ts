@@ -367,28 +367,28 @@ it("shows the done cards as soon as they can be read again", async () => {
   await cardOf(page, "Card b").waitFor({ timeout: 30_000 });
 });
 
-it("reloads the cards when an agent has started or finished", async () => {
-  const state = board(listedCard("a", "in-progress"));
-  const site = await serveBoard(state, {
+it.each<[string, object, object]>([
+  ["has started or finished", { state: "running" }, { state: "review" }],
+  ["asks or got its answer", { needsInput: false }, { needsInput: true }],
+])("reloads the cards and the active sessions when an agent %s", async (_, ...changes) => {
+  let reads = 0;
+  const site = await serveBoard(board(listedCard("a", "in-progress")), {
     "session.list": () => {
-      const isDone = state.cards[0]?.columnId === "in-progress";
-      state.cards = [listedCard("a", isDone ? "review" : "in-progress")];
-      const session = { taskId: "a", state: isDone ? "review" : "running", startedAt: "", updatedAt: "" };
-      return { a: { ...session, latestActivity: null } };
+      const session = { taskId: "a", state: "running", startedAt: "", updatedAt: "", latestActivity: null };
+      return { a: { ...session, ...changes[reads++ % 2] } };
     },
   });
   const page = await openBoard(site.url);
   await cardOf(page, "Card a").waitFor();
-  const reads = () =>
-    site.calls.flatMap(({ procedure, input }) => {
-      if (procedure === "session.list") return "session";
-      return procedure === "board.getCards" && JSON.stringify(input).includes("exclude") ? "cards" : [];
-    });
-  // The sessions are polled twice as often as the cards, so two reads in a row would show up soon.
-  await expect.poll(() => reads().filter((read) => read === "session").length).toBeGreaterThan(3);
-  // The first read shows no change yet.
-  const changes = reads().slice(reads().indexOf("session") + 1, -1);
-  expect(changes.join(" ")).not.toContain("session session");
+  await expect.poll(() => reads).toBeGreaterThan(4);
+  const calls = site.calls.map(({ procedure, input }) =>
+    JSON.stringify(input)?.includes("exclude") ? `active ${procedure}` : procedure,
+  );
+  // The first read shows no change yet, and the calls after the last one may not be complete.
+  const afterEachRead = calls.join("\n").split("session.list").slice(2, -1);
+  for (const name of ["active board.getCards", "project.activeSessions"]) {
+    expect(afterEachRead.filter((made) => !made.includes(name))).toEqual([]);
+  }
 });
 
 it("redraws nothing while nothing changes, with 500 cards", async () => {

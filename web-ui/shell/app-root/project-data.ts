@@ -1,6 +1,6 @@
 import { skipToken } from "@tanstack/react-query";
 import { cloudRead, rpc } from "../../kit/rpc.js";
-import { useCardLists, useMovedCardsRefresh } from "../cards/card-lists.js";
+import { useAgentChangesRefresh, useCardLists } from "../cards/card-lists.js";
 import type { ProjectCards, SessionMap } from "../project-records.js";
 
 const SESSIONS_POLL_MS = 3000;
@@ -23,7 +23,7 @@ export function useProjectData(project: string | null, goesOnHidden: boolean): P
   }).data;
   const { cards, isComplete } = useCardLists(project);
   const sessionMap = useSessions(project, goesOnHidden);
-  useMovedCardsRefresh(project, sessionMap);
+  useAgentChangesRefresh(project, sessionMap);
   return {
     sessionMap,
     cards,

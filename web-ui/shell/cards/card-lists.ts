@@ -113,14 +113,14 @@ function useDoneCardsRefresh(slug: string | null, active: readonly ListedCard[] 
 }
 
 /**
- * Reloads the active cards when an agent starts, finishes or ends, because the server moves its card then. Otherwise the
- * card would say "Review" in the old column until the next poll.
+ * Reloads the active cards and "Active Sessions" when an agent starts, asks, finishes or ends. Otherwise the card would
+ * say "Review" in the old column until the next poll, and the sidebar something else than the card.
  */
-export function useMovedCardsRefresh(slug: string | null, sessions: SessionMap | undefined): void {
+export function useAgentChangesRefresh(slug: string | null, sessions: SessionMap | undefined): void {
   const states =
     sessions &&
     Object.values(sessions)
-      .map(({ taskId, state }) => `${taskId} ${state}`)
+      .map(({ taskId, state, needsInput }) => `${taskId} ${state} ${needsInput}`)
       .join();
   const last = useRef<{ slug: string | null; states: string | undefined }>(undefined);
   useEffect(() => {
@@ -128,6 +128,7 @@ export function useMovedCardsRefresh(slug: string | null, sessions: SessionMap |
     last.current = { slug, states };
     if (slug !== null && before !== undefined && states !== undefined && before !== states) {
       void pageCache.board.getCards.invalidate(activeCardsQuery(slug));
+      void pageCache.project.activeSessions.invalidate();
     }
   }, [slug, states]);
 }
