@@ -74,7 +74,7 @@ export function FilterBar({ search, children }: { search: ReactNode; children: R
   return (
     <div className="flex shrink-0 flex-wrap items-baseline gap-x-6 gap-y-2.5 border-b border-hairline px-4 py-3">
       <div className="max-w-88 min-w-0 flex-1 basis-80">{search}</div>
-      <div className="min-w-0 flex-[999_1_20rem]">{children}</div>
+      <div className="min-w-0 flex-[999_1_30rem]">{children}</div>
     </div>
   );
 }
