@@ -227,7 +227,7 @@ it("never shows the logins of a WordPress site, and deploys a design only to tha
   }
   await button(page, "Edit Acme (prod)").click();
   await page.getByLabel("Description (optional)").fill("Live");
-  await button(page, "Save").click();
+  await page.keyboard.press("Enter");
   await page.getByText("deploy@ssh.acme.example · Live").waitFor();
   const stored = JSON.parse(readFileSync(join(sandbox.dataDir, "sites.json"), "utf8"));
   expect(stored).toContainEqual(

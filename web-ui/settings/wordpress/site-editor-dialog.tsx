@@ -1,4 +1,4 @@
-import { useState } from "react";
+import { useId, useState } from "react";
 import { Button } from "../../kit/button.js";
 import { errorSentence } from "../../kit/error-sentence.js";
 import { DraftKind, type DraftScope } from "../../kit/forms/drafts.js";
@@ -29,6 +29,7 @@ function OpenDialog({ site, onClose, scope }: SiteEditorDialogProps & { scope: D
   const draft = useDraft(drafts, site?.id ?? "new", fieldsOf(site));
   const fields = draft.value;
   const [isSaving, setSaving] = useState(false);
+  const formId = useId();
   const leave = async () => {
     if (await scope.confirmLeave()) onClose();
   };
@@ -62,18 +63,21 @@ function OpenDialog({ site, onClose, scope }: SiteEditorDialogProps & { scope: D
           <Button type="button" variant="ghost" disabled={isSaving} onClick={() => void leave()}>
             Cancel
           </Button>
-          <Button
-            type="button"
-            variant="primary"
-            disabled={isSaving || !isComplete(fields)}
-            onClick={() => void save()}
-          >
+          <Button type="submit" form={formId} variant="primary" disabled={isSaving || !isComplete(fields)}>
             {isSaving ? "Saving…" : "Save"}
           </Button>
         </>
       }
     >
-      <SiteForm fields={fields} isNew={!site} disabled={isSaving} onChange={draft.change} />
+      <form
+        id={formId}
+        onSubmit={(event) => {
+          event.preventDefault();
+          void save();
+        }}
+      >
+        <SiteForm fields={fields} isNew={!site} disabled={isSaving} onChange={draft.change} />
+      </form>
     </Modal>
   );
 }
