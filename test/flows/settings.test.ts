@@ -180,3 +180,18 @@ it("shows the news of three releases once in the desktop application", async () 
   await page.waitForLoadState("networkidle");
   expect(await news.count()).toBe(0);
 });
+
+it("renames and hides clients without offering a gallery that is switched off", async () => {
+  const { sandbox, url } = await startWithProject();
+  const design = { projectSlug: "joes", projectName: "joes", type: "dna", version: 4 };
+  const published = { ...design, url: "https://designs.example/joes/v4/", publishedAt: "2026-01-01" };
+  await writeFile(join(sandbox.dataDir, "publish-history.json"), JSON.stringify({ publishes: [published] }));
+  const page = await openPage(url);
+  await openSettings(page, "Brand", "Showcase");
+  await button(page, "Manage clients").click();
+  await page.getByLabel("joes", { exact: true }).fill("Joe's");
+  await page.keyboard.press("Enter");
+  await page.getByText("Client names saved").waitFor();
+  await button(page, "Hide joes").click();
+  await page.getByText("Client hidden.", { exact: true }).waitFor();
+});

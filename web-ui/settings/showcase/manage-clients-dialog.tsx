@@ -1,4 +1,5 @@
 import { useMutation } from "@tanstack/react-query";
+import { useId } from "react";
 import { Button } from "../../kit/button.js";
 import { classNames } from "../../kit/class-names.js";
 import { confirmDialog } from "../../kit/dialog-queue.js";
@@ -19,12 +20,20 @@ import { regenerateShowcase } from "./regenerate.js";
 
 const drafts = new DraftKind<ClientNames>("client-names");
 
-/** Lets the user combine several names of one client, and hide clients from the gallery. */
-export function ManageClientsDialog({ onClose }: { onClose: () => void }) {
-  return <OwnDrafts>{(scope) => <OpenDialog scope={scope} onClose={onClose} />}</OwnDrafts>;
+interface ManageClientsDialogProps {
+  /** Whether this machine updates the gallery. Otherwise it can't be regenerated here. */
+  isShowcaseOn: boolean;
+  onClose: () => void;
 }
 
-function OpenDialog({ scope, onClose }: { scope: DraftScope; onClose: () => void }) {
+/** Lets the user combine several names of one client, and hide clients from the gallery. */
+export function ManageClientsDialog(props: ManageClientsDialogProps) {
+  return <OwnDrafts>{(scope) => <OpenDialog {...props} scope={scope} />}</OwnDrafts>;
+}
+
+function OpenDialog({ isShowcaseOn, scope, onClose }: ManageClientsDialogProps & { scope: DraftScope }) {
+  const formId = useId();
+  const nextStep = isShowcaseOn ? " Regenerate to apply." : "";
   const clients = rpc.board.listShowcaseSlugs.useQuery();
   const names = namesOf(clients.data ?? []);
   const draft = useDraft(drafts, "", names);
@@ -36,6 +45,7 @@ function OpenDialog({ scope, onClose }: { scope: DraftScope; onClose: () => void
       }),
     async onSuccess() {
       showToast("Client names saved", "success");
+      if (!isShowcaseOn) return;
       const question = "Regenerate the showcase now with the updated names?";
       if (await confirmDialog(question, { title: "Regenerate showcase", confirmLabel: "Regenerate" }))
         await regenerateShowcase();
@@ -44,7 +54,7 @@ function OpenDialog({ scope, onClose }: { scope: DraftScope; onClose: () => void
   });
   const hiding = useAction(rpc.board.setClientHidden, {
     onDone(_, { hidden }) {
-      showToast(`Client ${hidden ? "hidden" : "shown"}. Regenerate to apply.`, "success");
+      showToast(`Client ${hidden ? "hidden" : "shown"}.${nextStep}`, "success");
       return clients.refetch();
     },
     onFailed: (error) => showToast(`Failed: ${errorSentence(error)}`, "error"),
@@ -71,7 +81,7 @@ function OpenDialog({ scope, onClose }: { scope: DraftScope; onClose: () => void
           <Button type="button" variant="ghost" onClick={() => void leave()}>
             Cancel
           </Button>
-          <Button type="button" variant="primary" disabled={naming.isPending || !clients.data} onClick={save}>
+          <Button type="submit" form={formId} variant="primary" disabled={naming.isPending || !clients.data}>
             {naming.isPending ? "Saving..." : "Save"}
           </Button>
         </>
@@ -79,28 +89,36 @@ function OpenDialog({ scope, onClose }: { scope: DraftScope; onClose: () => void
     >
       <p className="mb-4 max-w-[75ch] text-muted">
         A client may be listed under several names. Give them the same name to merge them, or hide a client.
-        Regenerate to apply.
+        {nextStep}
       </p>
-      <ReadState query={clients} waiting="Loading...">
-        {(rows) =>
-          rows.length === 0 ? (
-            <p className="text-muted">No publishes yet.</p>
-          ) : (
-            <ul className="flex flex-col gap-3">
-              {rows.map((client) => (
-                <ClientRow
-                  key={client.slug}
-                  client={client}
-                  name={draft.value[client.slug] ?? ""}
-                  isBusy={hiding.isBusy}
-                  onType={(name) => draft.change({ [client.slug]: name })}
-                  onHide={() => hiding.run({ key: client.key, hidden: !client.hidden })}
-                />
-              ))}
-            </ul>
-          )
-        }
-      </ReadState>
+      <form
+        id={formId}
+        onSubmit={(event) => {
+          event.preventDefault();
+          save();
+        }}
+      >
+        <ReadState query={clients} waiting="Loading...">
+          {(rows) =>
+            rows.length === 0 ? (
+              <p className="text-muted">No publishes yet.</p>
+            ) : (
+              <ul className="flex flex-col gap-3">
+                {rows.map((client) => (
+                  <ClientRow
+                    key={client.slug}
+                    client={client}
+                    name={draft.value[client.slug] ?? ""}
+                    isBusy={hiding.isBusy}
+                    onType={(name) => draft.change({ [client.slug]: name })}
+                    onHide={() => hiding.run({ key: client.key, hidden: !client.hidden })}
+                  />
+                ))}
+              </ul>
+            )
+          }
+        </ReadState>
+      </form>
     </Modal>
   );
 }

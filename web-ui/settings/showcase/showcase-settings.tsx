@@ -92,7 +92,9 @@ export default function ShowcaseSettings({ config }: ConfiguredPaneProps) {
           Manage clients
         </Button>
       </div>
-      {isManaging && <ManageClientsDialog onClose={() => setManaging(false)} />}
+      {isManaging && (
+        <ManageClientsDialog isShowcaseOn={showcase.enabled} onClose={() => setManaging(false)} />
+      )}
     </div>
   );
 }
