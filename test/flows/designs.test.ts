@@ -167,6 +167,10 @@ it("publishes a design with a password, and can publish it without access to the
   await settings.getByRole("button", { name: "Showcase", exact: true }).click();
   await settings.getByText("GitHub cannot find acme/designs for your account.").waitFor();
   expect(await host.read("/")).toContain("/joes/v2/");
+  const gallery = await openPage(host.url, { expectErrors: ["Failed to load resource"] });
+  await gallery.clock.setFixedTime(Date.now() + 3 * 86_400_000);
+  await gallery.reload();
+  await gallery.getByText("3d ago").first().waitFor();
   await button(page, "Manage clients").click();
   const clients = dialog(page, "Manage clients");
   await clients.getByLabel("joes", { exact: true }).fill("Joe's");

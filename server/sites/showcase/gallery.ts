@@ -20,11 +20,6 @@ interface ClientGroup {
   publishes: ShowcasePublish[];
 }
 
-const MINUTE_S = 60;
-const HOUR_S = 60 * MINUTE_S;
-const DAY_S = 24 * HOUR_S;
-const WEEK_S = 7 * DAY_S;
-
 /**
  * Renders the public page that lists all published versions by client. Its texts come from users, so all of them are
  * escaped.
@@ -65,7 +60,7 @@ ${selectOf("type", "All types", [
 ${sections || "<p>No previews published yet. Hit &quot;Publish Preview&quot; on any task to see it here.</p>"}
 </main>
 <footer>Generated ${now.toISOString()} · Auto-updated by plenara on every Publish Preview</footer>
-<script>${GALLERY_SCRIPT}</script>
+<script>${GALLERY_SCRIPT}${AGES_SCRIPT}</script>
 </body>
 </html>
 `;
@@ -155,13 +150,23 @@ function isWebAddress(url: string | undefined): url is string {
   return /^https?:\/\//i.test(url ?? "");
 }
 
+/** Also runs in the gallery's page, so it must not use anything outside of itself. */
 export function relativeTime(time: string, now: Date): string {
   const date = new Date(time);
   const seconds = Math.floor((now.getTime() - date.getTime()) / 1000);
+  const minutes = Math.floor(seconds / 60);
+  const hours = Math.floor(minutes / 60);
+  const days = Math.floor(hours / 24);
   if (Number.isNaN(seconds)) return time;
-  if (seconds < MINUTE_S) return `${Math.max(0, seconds)}s ago`;
-  if (seconds < HOUR_S) return `${Math.floor(seconds / MINUTE_S)}m ago`;
-  if (seconds < DAY_S) return `${Math.floor(seconds / HOUR_S)}h ago`;
-  if (seconds < WEEK_S) return `${Math.floor(seconds / DAY_S)}d ago`;
+  if (minutes < 1) return `${Math.max(0, seconds)}s ago`;
+  if (hours < 1) return `${minutes}m ago`;
+  if (days < 1) return `${hours}h ago`;
+  if (days < 7) return `${days}d ago`;
   return date.toLocaleDateString("en-US", { month: "short", day: "numeric" });
 }
+
+/** Updates the ages when the page is opened, which may be weeks after it was published. */
+const AGES_SCRIPT = `
+const ageOf = ${relativeTime};
+for (const time of document.querySelectorAll("time")) time.textContent = ageOf(time.title, new Date());
+`;
