@@ -2,6 +2,7 @@ import { mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { DeployedSite } from "../../../common/records/deployed-site.js";
+import { GitCommandError } from "../../agents/git/git-call.js";
 import { resolvesInside } from "../../agents/git/inside.js";
 import { CLONE_TIMEOUT_MS, gitNew } from "../../agents/git/run-git.js";
 import { errorMessage } from "../../lib/log.js";
@@ -57,7 +58,8 @@ async function readRecord(repo: string, repoPath: string, clone: string) {
   const asGh = isOnGitHub(repo) ? AS_GH : [];
   const args = [...asGh, "clone", "--depth", "1", "--quiet", "--", repoUrl(repo), clone];
   await gitNew(args, { check: true, timeoutMs: CLONE_TIMEOUT_MS }).catch((error: unknown) => {
-    throw new OwnRepoRegistrationError(`Failed to clone ${name}: ${withoutLogins(errorMessage(error))}`);
+    const reason = error instanceof GitCommandError ? error.reason : errorMessage(error);
+    throw new OwnRepoRegistrationError(`Failed to clone ${name}: ${withoutLogins(reason)}`);
   });
   if (!(await resolvesInside(clone, join(clone, repoPath, "dna.json"))))
     throw new OwnRepoRegistrationError(

@@ -100,7 +100,7 @@ describe("dnaGit.registerOwnRepoSite", () => {
     expect(host.sites[1]).toMatchObject({ status: "candidate" });
     const secret = { repo: "https://ann:s3cret@127.0.0.1:1/a.git" };
     const refused = await app.dnaGit.registerOwnRepoSite(secret).catch(String);
-    expect(refused).toContain("Failed to clone https://127.0.0.1:1/a.git");
+    expect(refused).toContain("Failed to clone https://127.0.0.1:1/a.git: unable to access");
     expect(refused).not.toContain("s3cret");
   });
 });
