@@ -137,18 +137,18 @@ function emptyChoice(sites: { data?: readonly unknown[] | undefined; isPending: 
   return sites.data?.length ? "Choose a site" : emptyListText(sites, NO_SITES);
 }
 
-function StatusText({ tone, text, link }: DeployStatus) {
+function StatusText({ tone, text, findings, link }: DeployStatus) {
   const color = { busy: "text-running", ok: "text-running", bad: "text-blocked" }[tone];
   const classes = classNames("min-w-0 wrap-anywhere", color);
   if (!link) {
     return (
-      <p role="status" className={classes}>
+      <p role="status" title={findings} className={classes}>
         {text}
       </p>
     );
   }
   return (
-    <ExternalLink href={link} className={classNames(classes, "hover:underline")}>
+    <ExternalLink href={link} title={findings} className={classNames(classes, "hover:underline")}>
       {text}
     </ExternalLink>
   );

@@ -7,6 +7,8 @@ export type StudioDeploy = RpcOutputs["studio"]["deploys"][number];
 export interface DeployStatus {
   tone: "busy" | "bad" | "ok";
   text: string;
+  /** Everything that the check has found, if `text` only has the first. */
+  findings?: string;
   /** The address where the design is live. */
   link?: string;
 }
@@ -52,7 +54,8 @@ export function deployStatus(deploy: StudioDeploy | undefined): DeployStatus | n
   if (check.state === "fail") {
     const [first = "the check failed", ...more] = check.findings;
     const rest = more.length > 0 ? ` (and ${more.length} more)` : "";
-    return { tone: "bad", text: `${where}, but it needs attention: ${first}${rest}`, link };
+    const text = `${where}, but it needs attention: ${first}${rest}`;
+    return { tone: "bad", text, link, ...(rest && { findings: check.findings.join("\n") }) };
   }
   const checked =
     check.state === "skipped" ? ` (not checked: ${check.reason || "no browser"})` : ", checks pass";

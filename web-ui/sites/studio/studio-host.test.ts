@@ -175,6 +175,7 @@ describe("the status of a deploy", () => {
       {
         tone: "bad",
         text: "Updated on acme.example, but it needs attention: No title. (and 2 more)",
+        findings: "No title.\nb\nc",
         link,
       },
       false,
