@@ -107,9 +107,7 @@ export function SiteUpdateDialog({ onClose, initialSiteId, item }: SiteUpdateDia
               : null}
           </Failure>
           {sites.data && deployed.length === 0 && (
-            <p className="text-muted">
-              No deployed sites yet. Seed the registry with `plenara backfill-sites`.
-            </p>
+            <p className="text-muted">No deployed sites yet. Deploy or register one in the Sites screen.</p>
           )}
         </div>
         <Field label="What should change?">
