@@ -2,6 +2,7 @@ import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { expect, it } from "vitest";
+import { showcaseOffNotice } from "../../server/sites/publish/showcase-outcome.js";
 import { apiOf, git, openPage, startServer } from "../bench/index.js";
 import { cardAnswers, openServedCard, servedCard } from "./card-page.js";
 import { frameProjects, serveFrame } from "./frame-page.js";
@@ -213,6 +214,9 @@ it("publishes a design by keyboard, and keeps the typed fields if that is refuse
   await expect.poll(() => title.inputValue()).toBe("Front page");
   expect(await dialog.getByLabel("New client").inputValue()).toBe("Äcme");
   expect(await dialog.getByLabel("Review password").inputValue()).toBe("");
+  site.procedures.set("board.publishPreview", () => ({ version: 7, showcaseDisabled: showcaseOffNotice() }));
+  await title.press("Enter");
+  await button(page, "Settings → Brand → Showcase").waitFor();
 });
 
 it("previews a design's pages, and copies the link where its client can comment", async () => {

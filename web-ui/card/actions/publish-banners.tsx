@@ -5,6 +5,7 @@ import { CopyButton } from "../../kit/copy-button.js";
 import { counted } from "../../kit/counted.js";
 import { ExternalLink } from "../../kit/external-link.js";
 import { Icon } from "../../kit/icon.js";
+import { TextWithSettingsPaths } from "../../kit/text-with-settings-paths.js";
 import { Notice, type NoticeProps } from "../../shell/cards/notice.js";
 import type { PublishedDesign } from "../../shell/publish/publish-design.js";
 import type { Publishing } from "./use-publish.js";
@@ -17,7 +18,7 @@ export function PublishBanners({ publish: { news, dismiss } }: { publish: Publis
       {error && (
         <Banner tone="blocked" onClose={() => dismiss("error")}>
           <Icon name="warning" className="mr-1.5 text-blocked" />
-          {` Publish failed: ${error}`}
+          <TextWithSettingsPaths>{` Publish failed: ${error}`}</TextWithSettingsPaths>
         </Banner>
       )}
       {needsRestart && (
@@ -52,13 +53,17 @@ export function PublishBanners({ publish: { news, dismiss } }: { publish: Publis
           <Strong>Main publish OK, showcase sync failed.</Strong>
           {" The card's preview URL is live, but the cross-project showcase couldn't be updated: "}
           <span className="font-mono text-label">{showcase.showcaseError}</span>
-          <Line className="text-muted">{showcase.showcaseHint}</Line>
+          {showcase.showcaseHint && (
+            <Line className="text-muted">
+              <TextWithSettingsPaths>{showcase.showcaseHint}</TextWithSettingsPaths>
+            </Line>
+          )}
         </Banner>
       )}
       {showcase?.showcaseDisabled && !showcase.showcaseUrl && !showcase.showcaseError && (
         <Banner onClose={() => dismiss("showcase")}>
           <Strong>Published, but not listed in the gallery.</Strong>
-          {` ${showcase.showcaseDisabled}`}
+          <TextWithSettingsPaths>{` ${showcase.showcaseDisabled}`}</TextWithSettingsPaths>
         </Banner>
       )}
     </>
