@@ -88,6 +88,8 @@ it("lists files that pages use but that aren't published", async () => {
 it.each([
   [["output/acme/index.html", "index.html"], "output/acme", "client-folder", undefined],
   [["index.html", "a/index.html"], "", "root-index", undefined],
+  [["index.html", "dist/index.html", ".git/HEAD"], "dist", "single-nested", ["dist/index.html"]],
+  [["index.html", "docs/index.html", ".git/HEAD"], "", "root-index", undefined],
   [["site/dist/index.html"], "site/dist", "single-nested", ["site/dist/index.html"]],
   [["b/c/index.html", "a/index.html"], "a", "multiple-nested-shallowest", ["a/index.html", "b/c/index.html"]],
   [["node_modules/x/index.html"], "", "no-index-fallback", undefined],

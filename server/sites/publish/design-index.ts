@@ -5,6 +5,8 @@ import { entryExists } from "../../lib/file-there.js";
 import { isLeftOut } from "./design-files.js";
 
 const MAX_LEVELS = 6;
+/** The folders into which build tools write a website. */
+const BUILD_FOLDERS = ["dist", "build", "out", "output"];
 
 export interface DesignIndex {
   /** The folder with the design's index page. If no folder has one, the workspace itself. */
@@ -29,12 +31,24 @@ export async function resolveDesignIndex(folder: string, slug?: string | null): 
       if (await entryExists(join(dir, "index.html"))) return { dir, strategy: "client-folder" };
     }
   }
-  if (await entryExists(join(folder, "index.html"))) return { dir: folder, strategy: "root-index" };
+  if (await entryExists(join(folder, "index.html"))) {
+    // The top of a repository is never published. Its index page may only be the source of a built one.
+    const built = (await entryExists(join(folder, ".git"))) ? await findBuiltIndex(folder) : undefined;
+    if (!built) return { dir: folder, strategy: "root-index" };
+    return { dir: join(folder, dirname(built)), strategy: "single-nested", candidates: [built] };
+  }
   const candidates = (await findIndexes(folder, "", 0)).sort(nearestFirst);
   const [nearest] = candidates;
   if (nearest === undefined) return { dir: folder, strategy: "no-index-fallback" };
   const strategy = candidates.length > 1 ? "multiple-nested-shallowest" : "single-nested";
   return { dir: join(folder, dirname(nearest)), strategy, candidates };
+}
+
+async function findBuiltIndex(folder: string): Promise<string | undefined> {
+  for (const name of BUILD_FOLDERS) {
+    const index = `${name}/index.html`;
+    if (await entryExists(join(folder, index))) return index;
+  }
 }
 
 async function findIndexes(root: string, below: string, level: number): Promise<string[]> {
