@@ -5,7 +5,7 @@ import { fileSandbox } from "../../../test/bench/index.js";
 import { writeText } from "../repo/design-repo.fixture.js";
 import { listDesignRepoFiles, listPublishableFiles, publishRefusal } from "./design-files.js";
 import { resolveDesignIndex } from "./design-index.js";
-import { missingReferences } from "./missing-references.js";
+import { filesFromTop, missingReferences } from "./missing-references.js";
 
 async function makeFolder(files: Record<string, string>): Promise<string> {
   const folder = await mkdtemp(join(fileSandbox().root, "design-"));
@@ -83,6 +83,16 @@ it("lists files that pages use but that aren't published", async () => {
   });
   const { files } = await listPublishableFiles(folder);
   expect(await missingReferences(folder, files)).toEqual(["docs/manual.docx", "docs/price list.xlsx"]);
+});
+
+it("lists scripts and styles that only load at the top of a host", async () => {
+  const folder = await makeFolder({
+    "index.html": `<link href="/assets/a.css?v=1"><script src="/assets/b.js"></script><script src="c.js"></script>
+      <script src="//cdn.example/c.js"></script><script src="/gone.js"></script><link href="/favicon.ico">`,
+    ...{ "assets/a.css": "", "assets/b.js": "", "c.js": "", "favicon.ico": "" },
+  });
+  const { files } = await listPublishableFiles(folder);
+  expect(await filesFromTop(folder, files)).toEqual(["/assets/a.css", "/assets/b.js"]);
 });
 
 it.each([

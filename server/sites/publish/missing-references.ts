@@ -36,6 +36,24 @@ export async function missingReferences(
   return missing.sort();
 }
 
+/**
+ * Returns the scripts and style sheets that pages load by an address from the top of the host, such as "/app.js". A
+ * preview isn't at the top, so it lacks them.
+ */
+export async function filesFromTop(root: string, files: readonly string[]): Promise<string[]> {
+  const loaded = new Set(files.filter((file) => /^(?:css|m?js)$/.test(extensionOf(file))));
+  const found = new Set<string>();
+  const slice = threadSlices();
+  for (const page of files.filter((file) => /^html?$/.test(extensionOf(file)))) {
+    for (const address of referencesOf(await readFile(join(root, page), "utf8").catch(() => ""))) {
+      if (slice.isOver()) await slice.next();
+      const path = /^\/(?!\/)/.test(address) ? pathFrom("index.html", address.slice(1)) : null;
+      if (path && loaded.has(path)) found.add(`/${path}`);
+    }
+  }
+  return [...found].sort();
+}
+
 /** Returns the addresses in all `src` and `href` attributes, even in HTML that a script writes into the page. */
 function* referencesOf(html: string): Generator<string> {
   for (const piece of scanHtml(html, [])) {

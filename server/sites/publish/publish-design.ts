@@ -8,7 +8,7 @@ import type { CloudAccess } from "../../store/context.js";
 import { mapInParallel } from "../../store/trust/map-in-parallel.js";
 import { listPublishableFiles, publishRefusal, repoRootRefusal } from "./design-files.js";
 import { putDesignObject, uploadFailure } from "./design-object.js";
-import { missingReferences } from "./missing-references.js";
+import { filesFromTop, missingReferences } from "./missing-references.js";
 
 const UPLOADS_AT_ONCE = 6;
 const SHOWN_FAILURES = 5;
@@ -111,10 +111,20 @@ export async function publishToR2({
 
 async function describeLeftOut(sourceDir: string, files: readonly string[]): Promise<string | null> {
   const missing = await missingReferences(sourceDir, files);
-  if (missing.length === 0) return null;
-  const more = missing.length > SHOWN_NAMES ? ` and ${missing.length - SHOWN_NAMES} more` : "";
-  const names = missing.slice(0, SHOWN_NAMES).join(", ") + more;
-  return `Files of this kind are not published, and links to them lead nowhere: ${names}.`;
+  const fromTop = await filesFromTop(sourceDir, files);
+  return joinAlerts(
+    missing.length > 0
+      ? `Files of this kind are not published, and links to them lead nowhere: ${listNames(missing)}.`
+      : null,
+    fromTop.length > 0
+      ? `The pages can't load ${listNames(fromTop)} at this address. Build the site with relative addresses, then publish it again.`
+      : null,
+  );
+}
+
+function listNames(names: readonly string[]): string {
+  const more = names.length > SHOWN_NAMES ? ` and ${names.length - SHOWN_NAMES} more` : "";
+  return names.slice(0, SHOWN_NAMES).join(", ") + more;
 }
 
 /** Joins everything that the user should know about a live version into one text. Null if there is nothing. */
