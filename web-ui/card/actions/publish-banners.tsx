@@ -81,7 +81,7 @@ function ShowcaseLink({ url, published }: { url: string; published: PublishedDes
         </ExternalLink>
         <CopyButton text={url} label="Copy" size="sm" title="Copy showcase URL" />
       </span>
-      {syncEnabled && remoteFetchSucceeded && (
+      {syncEnabled && remoteFetchSucceeded && remoteEntries > 0 && (
         <Line className="text-muted">
           {`Synced with ${counted(remoteEntries, "entry", "entries")} from other machines.`}
         </Line>
