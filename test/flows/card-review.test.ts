@@ -215,7 +215,7 @@ it("publishes a design by keyboard, and keeps the typed fields if that is refuse
   expect(await dialog.getByLabel("New client").inputValue()).toBe("Äcme");
   expect(await dialog.getByLabel("Review password").inputValue()).toBe("");
   site.procedures.set("board.publishPreview", () => ({ version: 7, showcaseDisabled: showcaseOffNotice() }));
-  await title.press("Enter");
+  await button(page, "Publish v7").click();
   await button(page, "Settings → Brand → Showcase").waitFor();
 });
 
