@@ -60,6 +60,8 @@ it("mirrors cards as Teamwork tasks, and logs a card's time on only one task, ho
   });
   await cardOf(page, "Basket").click();
   const complete = async (summary: string) => {
+    // If the pointer rested on the button while its word changed, the button would ignore the next click for a moment.
+    await page.mouse.move(0, 0);
     await page.getByRole("button", { name: "Complete", exact: true }).click();
     const form = page.getByRole("dialog", { name: "Log time" });
     await form.getByText(summary).waitFor();
