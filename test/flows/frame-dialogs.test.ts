@@ -2,6 +2,7 @@ import { mkdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { expect, it } from "vitest";
+import { mutate } from "../../server/lib/loopback-rpc.js";
 import { expectPageError, makeRepo, openPage, openSandbox, runProgram, startServer } from "../bench/index.js";
 import { openServedCard, servedCard } from "./card-page.js";
 import { serveFrame } from "./frame-page.js";
@@ -123,4 +124,11 @@ it("allows exactly the programs that the user has seen, and lets the user undo t
   await page.getByText("No folders allowed yet.").waitFor();
   await page.keyboard.press("Escape");
   await button(page, "Review").waitFor();
+
+  // What was refused because of the folder continues once it is allowed.
+  const card = { title: "Tidy up", prompt: "Tidy up.", columnId: "backlog", isolation: "worktree" };
+  await mutate(url, "board.createCard", { slug: "shop", ...card });
+  await button(page, "Start all backlog tasks").click();
+  await button(page, "Allow").click();
+  await page.getByText("Started 1 backlog task.").waitFor();
 });

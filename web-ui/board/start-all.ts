@@ -5,7 +5,7 @@ import { longCall, server } from "../kit/rpc.js";
 import { showToast } from "../kit/toast-store.js";
 import { refreshCards } from "../shell/cards/card-lists.js";
 import type { ListedCard } from "../shell/cards/types.js";
-import { askToAllow } from "../shell/refusal.js";
+import { askToAllow, repeatOnceAllowed } from "../shell/refusal.js";
 import { runOnceAtATime, useIsUnderWay } from "../shell/under-way.js";
 import { StartAllResults } from "./project/start-all-results.js";
 
@@ -17,7 +17,7 @@ const workName = (slug: string) => `start all ${slug}`;
 async function startAll(slug: string): Promise<void> {
   await runOnceAtATime(workName(slug), async () => {
     try {
-      const answer = await server.session.startAll.mutate({ slug }, longCall);
+      const answer = await repeatOnceAllowed(() => server.session.startAll.mutate({ slug }, longCall));
       // A notice about skipped cards stays open. It needs a key, so that the next start, which may start these cards,
       // can replace it. Other notices disappear by themselves.
       const toast: typeof showToast = (text, tone, options) =>
