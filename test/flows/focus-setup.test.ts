@@ -189,7 +189,15 @@ it("moves a session to a new worktree with the name that the user types", async 
   await button(page, "Setup").click();
   await button(page, "Work in a new worktree").click();
   await page.getByRole("dialog").getByLabel("Name").and(page.locator(":focus")).waitFor();
-  await page.keyboard.type("Summer sale");
+  await page.keyboard.type("Summer");
+  // The field gets the focus again if the user returns from another window.
+  await page.evaluate(() => {
+    const field = document.activeElement;
+    if (!(field instanceof HTMLInputElement)) return;
+    field.blur();
+    field.focus();
+  });
+  await page.keyboard.type(" sale");
   await page.keyboard.press("Enter");
   await page.getByText("currently on focus/summer-sale").waitFor();
 });

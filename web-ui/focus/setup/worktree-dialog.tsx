@@ -80,7 +80,7 @@ export function WorktreeDialog({ session, branch, onClose, onMoved }: WorktreeDi
             value={name}
             placeholder="cart-fix"
             maxLength={MAX_WORKTREE_NAME}
-            onFocus={(event) => event.target.select()}
+            onFocus={(event) => name === session.name && event.target.select()}
             onChange={(event) => setName(event.target.value)}
             onKeyDown={(event) => {
               if (event.key === "Enter" && !event.nativeEvent.isComposing) void create();
