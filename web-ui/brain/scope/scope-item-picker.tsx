@@ -3,6 +3,7 @@ import type { ScopeDocument } from "../../../common/records/scope.js";
 import { Button } from "../../kit/button.js";
 import { Input } from "../../kit/input.js";
 import { Modal } from "../../kit/modal.js";
+import { optionForEnter } from "../../kit/select-options.js";
 import { shortItemId } from "../../shell/scope/labels.js";
 
 interface ScopeItemPickerProps {
@@ -40,8 +41,9 @@ export function ScopeItemPicker({ doc, onPick, onClose }: ScopeItemPickerProps) 
           value={search}
           onChange={(event) => setSearch(event.target.value)}
           onKeyDown={({ key, nativeEvent }) => {
-            const [only, another] = found;
-            if (key === "Enter" && !nativeEvent.isComposing && only && !another) onPick(only.id);
+            if (key !== "Enter" || nativeEvent.isComposing) return;
+            const item = optionForEnter(found, ({ title }) => title, search);
+            if (item) onPick(item.id);
           }}
         />
         {groups.length === 0 && <p className="text-muted">No item matches.</p>}
