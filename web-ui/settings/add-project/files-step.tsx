@@ -27,7 +27,7 @@ export function FilesStep({ state, onOpen }: { state: FilesState; onOpen: (proje
           <InlineFolderBrowser
             key="existing"
             // A user who has picked a wrong folder mostly wants one beside it.
-            startPath={folder === null ? base : folder.slice(0, folder.lastIndexOf("/")) || "/"}
+            startPath={folder === null ? base : `${folder}/..`}
             pickMode="entry"
             confirmLabel="Select"
             onCancel={state.stopBrowsing}
