@@ -1,4 +1,11 @@
-import type { InputHTMLAttributes, Ref, TextareaHTMLAttributes } from "react";
+import {
+  type InputHTMLAttributes,
+  type Ref,
+  type TextareaHTMLAttributes,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from "react";
 import { classNames } from "./class-names.js";
 import { useFieldControl } from "./field-control.js";
 
@@ -30,10 +37,19 @@ export interface TextareaProps extends TextareaHTMLAttributes<HTMLTextAreaElemen
 
 export function Textarea({ className, ...rest }: TextareaProps) {
   const control = useFieldControl(rest);
+  const own = useRef<HTMLTextAreaElement>(null);
+  const { ref = own } = rest;
+  const [startsFocused] = useState(rest.autoFocus);
+  // The browser would put the cursor before a text that the user wrote earlier.
+  useLayoutEffect(() => {
+    const field = own.current;
+    if (startsFocused) field?.setSelectionRange(field.value.length, field.value.length);
+  }, [startsFocused]);
   return (
     <textarea
       dir="auto"
       {...rest}
+      ref={ref}
       {...control}
       className={classNames("min-h-20 resize-y px-2.5 py-2", entryClasses, className)}
     />
