@@ -97,7 +97,10 @@ it("lists texts that the user copied in terminals", async () => {
   await drawer(page, "Clip").waitFor({ state: "detached" });
   await button(page, "Clip").click();
   await drawer(page, "Clip").getByText("Text you copy in this project's terminals appears here.").waitFor();
-  await terminal.panel.locator("textarea").focus();
+  // If the drawer was left open, the terminal gets the focus when it opens again.
+  await button(page, "Collapse terminal").click();
+  await terminal.open("Terminal");
+  await terminal.panel.locator("textarea:focus").waitFor();
   // Most browsers refuse to copy a text if the user hasn't pressed anything.
   await page.evaluate(() => {
     const refuse = () => Promise.reject(new Error("no press")).finally(() => delete own.writeText);

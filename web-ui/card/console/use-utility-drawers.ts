@@ -13,13 +13,15 @@ export function useUtilityDrawers(isHostOpen: boolean, openHost: () => void) {
   const [closing, setClosing] = useState<readonly DrawerId[]>([]);
   /**
    * The drawer that the user has just opened, so that it can take the focus. Drawers that were already open when the
-   * page loaded must not take it.
+   * page loaded, or when the user opens the terminals again, must not take it.
    */
   const [asked, setAsked] = useState<DrawerId | null>(null);
   // Forget the closing drawers when the panel closes, because their animation then never ends, and `remove` isn't
   // called.
   useEffect(() => {
-    if (!isHostOpen) setClosing([]);
+    if (isHostOpen) return;
+    setClosing([]);
+    setAsked(null);
   }, [isHostOpen]);
 
   const setOpen = (id: DrawerId, isOpen: boolean) => {
