@@ -132,3 +132,24 @@ it("allows exactly the programs that the user has seen, and lets the user undo t
   await button(page, "Allow").click();
   await page.getByText("Started 1 backlog task.").waitFor();
 });
+
+it("completes a card as soon as the user has allowed its folder", async () => {
+  const sandbox = openSandbox();
+  const repo = await makeRepo({ sandbox });
+  await runProgram(sandbox, ["add", repo, "-n", "Shop"]);
+  const { url } = await startServer(sandbox);
+  const fields = { title: "Tidy up", prompt: "append: README.md more", columnId: "backlog" };
+  const card = { slug: "shop", isolation: "worktree", ...fields };
+  const { id: cardId } = await mutate<{ id: string }>(url, "board.createCard", card);
+  await mutate(url, "session.start", { slug: "shop", cardId });
+  const page = await openPage(url, { viewport: { width: 1024, height: 560 } });
+  await page.getByText("Shop", { exact: true }).first().click();
+  await page.locator(`[data-card="${cardId}"]`).click();
+  await page.getByText("Awaiting review").waitFor();
+  await mkdir(join(repo, ".git/hooks"), { recursive: true });
+  await writeFile(join(repo, ".git/hooks/pre-commit"), "#!/bin/sh\n", { mode: 0o755 });
+  await button(page, "Complete").click();
+  // The progress of the completion must not cover the question.
+  await button(page, "Allow").click();
+  await page.getByText("Merged into main.").waitFor();
+});

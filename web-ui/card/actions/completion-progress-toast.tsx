@@ -37,7 +37,7 @@ function Progress({ slug, taskId }: Omit<CompletionProgressToastProps, "active">
       ref={box}
       role="status"
       aria-live="polite"
-      className="absolute right-4 bottom-full mb-2 z-toast flex w-80 animate-rise items-start gap-3 rounded-card border border-hairline-strong bg-elev p-4 shadow-float"
+      className="absolute right-4 bottom-full mb-2 z-tour flex w-80 animate-rise items-start gap-3 rounded-card border border-hairline-strong bg-elev p-4 shadow-float"
     >
       <Spinner className="mt-0.75" />
       <div className="min-w-0">
