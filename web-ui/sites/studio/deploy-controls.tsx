@@ -83,6 +83,7 @@ export function DeployControls({ published, starts, post, setFailure }: DeployCo
               type="button"
               variant="primary"
               size="sm"
+              isGrave
               disabled={!siteId || isStarting}
               obstacle={unread}
               onClick={() => start({ designId, wpSiteId: siteId, mode: action, publishUrl })}
