@@ -3,9 +3,9 @@ import { join } from "node:path";
 import { expect, it } from "vitest";
 import { fileSandbox } from "../../../test/bench/index.js";
 import { writeText } from "../repo/design-repo.fixture.js";
+import { findBrokenReferences } from "./broken-references.js";
 import { listDesignRepoFiles, listPublishableFiles, publishRefusal } from "./design-files.js";
 import { resolveDesignIndex } from "./design-index.js";
-import { filesFromTop, missingReferences } from "./missing-references.js";
 
 async function makeFolder(files: Record<string, string>): Promise<string> {
   const folder = await mkdtemp(join(fileSandbox().root, "design-"));
@@ -82,7 +82,8 @@ it("lists files that pages use but that aren't published", async () => {
     "a.png": "",
   });
   const { files } = await listPublishableFiles(folder);
-  expect(await missingReferences(folder, files)).toEqual(["docs/manual.docx", "docs/price list.xlsx"]);
+  const { missing } = await findBrokenReferences(folder, files);
+  expect(missing).toEqual(["docs/manual.docx", "docs/price list.xlsx"]);
 });
 
 it("lists scripts and styles that only load at the top of a host", async () => {
@@ -92,7 +93,8 @@ it("lists scripts and styles that only load at the top of a host", async () => {
     ...{ "assets/a.css": "", "assets/b.js": "", "c.js": "", "favicon.ico": "" },
   });
   const { files } = await listPublishableFiles(folder);
-  expect(await filesFromTop(folder, files)).toEqual(["/assets/a.css", "/assets/b.js"]);
+  const { fromTop } = await findBrokenReferences(folder, files);
+  expect(fromTop).toEqual(["/assets/a.css", "/assets/b.js"]);
 });
 
 it.each([

@@ -6,9 +6,9 @@ import { log, logWarning } from "../../lib/log.js";
 import { ORG_NOT_SET_UP_MESSAGE } from "../../store/cloud/feature-gates.js";
 import type { CloudAccess } from "../../store/context.js";
 import { mapInParallel } from "../../store/trust/map-in-parallel.js";
+import { findBrokenReferences } from "./broken-references.js";
 import { listPublishableFiles, publishRefusal, repoRootRefusal } from "./design-files.js";
 import { putDesignObject, uploadFailure } from "./design-object.js";
-import { filesFromTop, missingReferences } from "./missing-references.js";
 
 const UPLOADS_AT_ONCE = 6;
 const SHOWN_FAILURES = 5;
@@ -110,8 +110,7 @@ export async function publishToR2({
 }
 
 async function describeLeftOut(sourceDir: string, files: readonly string[]): Promise<string | null> {
-  const missing = await missingReferences(sourceDir, files);
-  const fromTop = await filesFromTop(sourceDir, files);
+  const { missing, fromTop } = await findBrokenReferences(sourceDir, files);
   return joinAlerts(
     missing.length > 0
       ? `Files of this kind are not published, and links to them lead nowhere: ${listNames(missing)}.`

@@ -2,8 +2,8 @@ import { copyFile, mkdir, readFile, rm, stat, writeFile } from "node:fs/promises
 import { dirname, join } from "node:path";
 import type { ScannedForm } from "../../../../common/deploy/forms.js";
 import { FILES_AT_ONCE, mapInParallel } from "../../../store/trust/map-in-parallel.js";
+import { findBrokenReferences } from "../../publish/broken-references.js";
 import { listPublishableFiles, publishRefusal } from "../../publish/design-files.js";
-import { missingReferences } from "../../publish/missing-references.js";
 import { type ManifestEntry, sha256Of } from "./manifest.js";
 import { rewriteForms } from "./rewrite-forms.js";
 
@@ -66,7 +66,7 @@ export async function stageSite(source: string, staging: string, signal: AbortSi
     manifest,
     bytes: manifest.reduce((sum, { size }) => sum + size, 0),
     forms: staged.flatMap(({ forms }) => forms),
-    leftOut: await missingReferences(source, files, { hasOwnHost: true }),
+    leftOut: (await findBrokenReferences(source, files, { hasOwnHost: true })).missing,
   };
 }
 

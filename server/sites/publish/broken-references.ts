@@ -12,46 +12,41 @@ interface Publication {
   hasOwnHost?: boolean;
 }
 
-/** Returns the files that a design's pages use but that aren't published. Links to them will be broken. */
-export async function missingReferences(
+interface BrokenReferences {
+  /** Files that pages use but that aren't published. Links to them will be broken. */
+  missing: string[];
+  /**
+   * Scripts and style sheets that pages load by an address from the top of the host, such as "/app.js". A preview isn't
+   * at the top, so it lacks them.
+   */
+  fromTop: string[];
+}
+
+/** Finds what a design's pages won't be able to load. `files` are the files that are published. */
+export async function findBrokenReferences(
   root: string,
   files: readonly string[],
   { hasOwnHost = false }: Publication = {},
-): Promise<string[]> {
+): Promise<BrokenReferences> {
   const looked = new Set(files);
+  const loaded = new Set(files.filter((file) => /^(?:css|m?js)$/.test(extensionOf(file))));
   const missing: string[] = [];
+  const fromTop = new Set<string>();
   const slice = threadSlices();
   for (const page of files.filter((file) => /^html?$/.test(extensionOf(file)))) {
     const html = await readFile(join(root, page), "utf8").catch(() => "");
     for (const address of referencesOf(html)) {
       if (slice.isOver()) await slice.next();
-      const isFromTop = hasOwnHost && /^\/(?!\/)/.test(address);
-      const path = isFromTop ? pathFrom("index.html", address.slice(1)) : pathFrom(page, address);
+      const top = /^\/(?!\/)/.test(address) ? pathFrom("index.html", address.slice(1)) : null;
+      if (top && !hasOwnHost && loaded.has(top)) fromTop.add(`/${top}`);
+      const path = top && hasOwnHost ? top : pathFrom(page, address);
       const target = path?.endsWith("/") ? `${path}index.html` : path;
       if (!target || looked.has(target)) continue;
       looked.add(target);
       if (await entryExists(join(root, target))) missing.push(target);
     }
   }
-  return missing.sort();
-}
-
-/**
- * Returns the scripts and style sheets that pages load by an address from the top of the host, such as "/app.js". A
- * preview isn't at the top, so it lacks them.
- */
-export async function filesFromTop(root: string, files: readonly string[]): Promise<string[]> {
-  const loaded = new Set(files.filter((file) => /^(?:css|m?js)$/.test(extensionOf(file))));
-  const found = new Set<string>();
-  const slice = threadSlices();
-  for (const page of files.filter((file) => /^html?$/.test(extensionOf(file)))) {
-    for (const address of referencesOf(await readFile(join(root, page), "utf8").catch(() => ""))) {
-      if (slice.isOver()) await slice.next();
-      const path = /^\/(?!\/)/.test(address) ? pathFrom("index.html", address.slice(1)) : null;
-      if (path && loaded.has(path)) found.add(`/${path}`);
-    }
-  }
-  return [...found].sort();
+  return { missing: missing.sort(), fromTop: [...fromTop].sort() };
 }
 
 /** Returns the addresses in all `src` and `href` attributes, even in HTML that a script writes into the page. */
