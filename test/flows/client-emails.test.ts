@@ -30,11 +30,13 @@ it("sends a client's email only once, even if two windows send it", async () => 
     await button(page, "Send to 3").click();
     await page.getByText("Sending…").waitFor();
   }
+  // The button changes before the request has reached the server. A request after the delivery would be refused.
+  await second.waitForTimeout(1_000);
   deliver();
-  for (const page of [first, second]) {
-    await page.getByText("Sent to 3 people.").waitFor();
-    await page.getByText("Version 2 is up").waitFor({ state: "detached" });
-  }
+  // The notices disappear after some seconds, so look for both at once.
+  const pages = [first, second];
+  await Promise.all(pages.map((page) => page.getByText("Sent to 3 people.").waitFor()));
+  for (const page of pages) await page.getByText("Version 2 is up").waitFor({ state: "detached" });
   expect(email).toMatchObject({ sends: 1, subject: "Version 2, with your changes" });
 
   await first.getByText("Version 3 is up").click();
